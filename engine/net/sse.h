@@ -1,0 +1,56 @@
+// Server-sent events: one reader for model streams and MCP.
+#pragma once
+
+#include <cstdint>
+#include <limits>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "engine/base/error.h"
+#include "engine/net/byte_source.h"
+
+namespace tarv {
+class CancelToken;
+}
+
+namespace tarv::net {
+
+struct SseOptions {
+  std::size_t maxEventBytes = 1 << 20;  // of one line, and of the joined data of one event
+  std::uint64_t maxStreamBytes = std::numeric_limits<std::uint64_t>::max();  // of the whole body
+  // For streams that can be resumed: events that only set an id or a retry time are returned too, and so is a
+  // last event whose lines are whole though no empty line follows.
+  bool resumable = false;
+};
+
+// All texts are valid until the next call.
+struct SseEvent {
+  std::string_view data;
+  std::string_view type;                 // the "event" field; empty for none
+  std::optional<std::string_view> id;    // present when this event set one
+  std::optional<std::uint32_t> retryMs;  // present when this event set one
+};
+
+class SseReader {
+ public:
+  explicit SseReader(ByteSource& source, SseOptions options = {}, const CancelToken* cancel = nullptr);
+  ~SseReader();
+  SseReader(const SseReader&) = delete;
+  SseReader& operator=(const SseReader&) = delete;
+
+  // The next event that has data; nothing at the end of the stream, where an unfinished event is dropped.
+  // Errors: EventTooLarge, StreamTooLarge, Cancelled, and those of the source.
+  Result<std::optional<SseEvent>> next();
+
+  std::uint64_t streamBytes() const { return streamBytes_; }  // read so far, line ends included
+  SseOptions& options() { return options_; }                  // may change between events
+
+ private:
+  ByteSource& source_;
+  SseOptions options_;
+  const CancelToken* cancel_;
+  std::uint64_t streamBytes_ = 0;
+};
+
+}  // namespace tarv::net
