@@ -1,0 +1,71 @@
+#include "engine/base/provider_ref.h"
+
+namespace tarv {
+namespace {
+
+constexpr std::size_t maxName = 64;
+constexpr std::array<std::string_view, 4> builtInProviders = {"gateway", "codex", "grok", "google"};
+constexpr std::array<std::string_view, 10> credentialKinds = {
+    "quorvel_oidc_token", "ai_gateway_api_key", "tarv_login",          "stored_key",   "chatgpt_subscription",
+    "grok_subscription",  "gemini_api_key",     "google_subscription", "host_managed", "configured"};
+
+bool isLetter(char c) {
+  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
+}
+bool isNameByte(char c) {
+  return isLetter(c) || (c >= '0' && c <= '9') || c == '_' || c == '-';
+}
+
+bool equalIgnoringCase(std::string_view text, std::string_view lower) {
+  return std::ranges::equal(text, lower, [](char a, char b) { return (isLetter(a) ? a | 0x20 : a) == b; });
+}
+
+}  // namespace
+
+std::string_view credentialKindName(CredentialKind kind) {
+  return credentialKinds.at(static_cast<std::size_t>(kind));
+}
+
+std::optional<ReasoningEffort> settings::parseAutoOrName(std::string_view text) {
+  for (std::string_view word : {"auto", "adaptive", "default"})
+    if (equalIgnoringCase(text, word)) return ReasoningEffort{};
+  if (text.empty() || text.size() > maxName) return std::nullopt;
+  if (!std::ranges::all_of(text, [](char c) { return isNameByte(c) || c == '.'; })) return std::nullopt;
+  return ReasoningEffort{std::string(text)};
+}
+
+std::string_view providers::providerName(const ProviderRef& provider) {
+  if (provider.kind == ProviderKind::custom) return provider.name;
+  return builtInProviders.at(static_cast<std::size_t>(provider.kind));
+}
+
+Result<> providers::checkCustomName(std::string_view name) {
+  if (name.size() > maxName) return fail(Error::LimitExceeded);
+  if (name.empty() || !isLetter(name.front()) || !std::ranges::all_of(name, isNameByte))
+    return fail(Error::InvalidProviderId);
+  return {};
+}
+
+Result<ProviderRef> providers::parseProviderName(std::string_view text) {
+  for (std::size_t kind = 0; kind < builtInProviders.size(); ++kind)
+    if (equalIgnoringCase(text, builtInProviders[kind]))
+      return ProviderRef{static_cast<ProviderKind>(kind), {}, {}};
+  TRY(checkCustomName(text));
+  return ProviderRef{ProviderKind::custom, std::string(text), {}};
+}
+
+std::string providers::callKey(const ProviderRef& provider, std::string_view model) {
+  std::string key(providerName(provider));
+  key += '\0';
+  key += model;
+  return key;
+}
+
+bool reasoning::bindingMatches(const ModelRef& from, const ModelRef& to) {
+  if (from.provider.kind != to.provider.kind || from.model != to.model) return false;
+  if (from.provider.kind != ProviderKind::custom) return true;
+  return from.provider.name == to.provider.name && from.provider.digest &&
+         from.provider.digest == to.provider.digest;
+}
+
+}  // namespace tarv

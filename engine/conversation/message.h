@@ -1,0 +1,57 @@
+// One message of a model request. Copied often: large contents are shared, not copied.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "engine/base/provider_ref.h"
+#include "engine/conversation/image.h"
+#include "engine/conversation/replay.h"
+#include "engine/conversation/tool.h"
+
+namespace tarv {
+
+enum class Role : std::uint8_t { system, user, assistant, tool };
+
+enum class MessageOrigin : std::uint8_t { other, turnPrompt, summary };
+
+struct ModelMessage {
+  Role role = Role::user;
+  MessageOrigin origin = MessageOrigin::other;
+
+  // Engine context (a context update, skill content, a compaction note), to be read together with the message
+  // before it: request assembly folds it into that message.
+  bool injected = false;
+  bool sealed = false;    // an event of a subagent or monitor: takes no image list and no injected context
+  bool steering = false;  // the user's live update to a running turn
+  bool cacheBreakpoint = false;  // system messages: ask the provider to cache up to here
+
+  std::string text;
+  std::vector<ImageEntry> images;  // user messages
+
+  // Assistant messages.
+  std::vector<ToolCall> calls;
+  std::shared_ptr<const ProviderReplay> replay;
+  std::optional<std::string> fallbackText;  // sent in place of the message where its replay may not go
+
+  // Tool messages: the result of one call.
+  std::string callId;
+  std::string toolName;
+  std::optional<bool> isError;
+  bool truncated = false;
+  bool hasToolResult = false;  // resultImages are to be sent with the text
+  std::vector<ToolImage> resultImages;
+  std::string imageHandle;  // under which the result's images were saved; may be empty
+
+  std::optional<ReasoningEffort> effortChange;  // holds from this message on
+};
+
+namespace reasoning {
+// Forgets every replay that `current` may not see. The messages keep their texts.
+void dropForeignBindings(std::vector<ModelMessage>& messages, const ModelRef& current);
+}  // namespace reasoning
+
+}  // namespace tarv

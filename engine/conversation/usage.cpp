@@ -1,0 +1,46 @@
+#include "engine/conversation/usage.h"
+
+namespace tarv {
+namespace {
+
+using Names = std::array<std::string_view, 6>;
+constexpr Names names = {"stop", "length", "content_filter", "tool_calls", "provider_error", "other"};
+constexpr Names eventNames = {"stop", "length", "content-filter", "tool-calls", "error", "other"};
+
+std::optional<FinishReason> find(const Names& all, std::string_view name) {
+  auto found = std::ranges::find(all, name);
+  if (found == all.end()) return std::nullopt;
+  return static_cast<FinishReason>(found - all.begin());
+}
+
+void addCount(std::optional<std::uint64_t>& total, const std::optional<std::uint64_t>& part) {
+  if (!part) return;
+  std::uint64_t sum = 0;
+  total = __builtin_add_overflow(total.value_or(0), *part, &sum) ? UINT64_MAX : sum;
+}
+
+}  // namespace
+
+void TokenUsage::add(const TokenUsage& part) {
+  addCount(input, part.input);
+  addCount(output, part.output);
+  addCount(cacheRead, part.cacheRead);
+  addCount(cacheWrite, part.cacheWrite);
+  addCount(reasoning, part.reasoning);
+}
+
+std::string_view finishReasonName(FinishReason reason) {
+  return names.at(static_cast<std::size_t>(reason));
+}
+std::optional<FinishReason> parseFinishReason(std::string_view name) {
+  return find(names, name);
+}
+
+std::string_view finishReasonEventName(FinishReason reason) {
+  return eventNames.at(static_cast<std::size_t>(reason));
+}
+std::optional<FinishReason> parseFinishReasonEvent(std::string_view name) {
+  return find(eventNames, name);
+}
+
+}  // namespace tarv
