@@ -1,0 +1,47 @@
+#include "engine/config/tool_placement.h"
+
+#include <algorithm>
+
+#include "engine/config/value_words.h"
+
+namespace tarv::toolPlacement {
+
+std::optional<std::size_t> findTool(std::string_view name) {
+  const auto tool = std::ranges::find(movableTools, name);
+  if (tool == movableTools.end()) return {};
+  return tool - movableTools.begin();
+}
+
+std::optional<ToolPlacementWord> parseWord(std::string_view text) {
+  using settings::sameWord;
+  if (sameWord(text, "on_demand")) return ToolPlacementWord{ToolPlacement::onDemand};
+  if (sameWord(text, "always")) return ToolPlacementWord{ToolPlacement::always};
+  if (sameWord(text, "toolbox")) return ToolPlacementWord{ToolPlacement::onDemand, true};
+  if (sameWord(text, "direct")) return ToolPlacementWord{ToolPlacement::always, true};
+  return {};
+}
+
+std::string_view word(ToolPlacement placement) {
+  return placement == ToolPlacement::always ? "always" : "on_demand";
+}
+
+Result<ToolPlacementArgument> parseOverride(std::string_view text) {
+  const std::size_t equals = text.find('=');
+  if (equals == std::string_view::npos) return fail(Error::InvalidToolPlacementOverride);
+  const std::string_view name = settings::trimmed(text.substr(0, equals));
+  const std::string_view value = settings::trimmed(text.substr(equals + 1));
+  if (name.empty() || value.empty()) return fail(Error::InvalidToolPlacementOverride);
+  const auto tool = findTool(name);
+  if (!tool) return fail(Error::UnknownToolPlacementTool);
+  const auto word = parseWord(value);
+  if (!word) return fail(Error::InvalidToolPlacementValue);
+  return ToolPlacementArgument{*tool, *word};
+}
+
+ToolPlacement placementOf(const ToolPlacements& placements, std::string_view tool) {
+  const auto index = findTool(tool);
+  if (index && placements[*index]) return *placements[*index];
+  return tool == "install_skill" || tool == "monitor" ? ToolPlacement::onDemand : ToolPlacement::always;
+}
+
+}  // namespace tarv::toolPlacement
