@@ -1,0 +1,32 @@
+#include "engine/config/model_entry.h"
+
+#include <algorithm>
+
+namespace tarv::models {
+
+ModelCapabilities capabilitiesFor(const std::vector<ModelEntry>& list, std::string_view id,
+                                  const ModelCapabilities& fallback) {
+  constexpr std::size_t mostEfforts = 16;
+  const auto entry = std::ranges::find(list, id, &ModelEntry::id);
+  if (entry == list.end()) return fallback;
+
+  ModelCapabilities found = fallback;
+  const std::size_t efforts = std::min(entry->reasoningEfforts.size(), mostEfforts);
+  found.efforts.assign(entry->reasoningEfforts.begin(), entry->reasoningEfforts.begin() + efforts);
+  if (entry->contextWindow != 0) found.contextWindow = entry->contextWindow;
+  if (entry->maxOutputTokens != 0) found.maxOutputTokens = entry->maxOutputTokens;
+  found.known = true;
+  found.supportsToolUse = entry->supportsToolUse;
+  found.supportsReasoning = entry->supportsReasoning || !found.efforts.empty();
+  found.supportsFast = entry->supportsFast;
+  found.supportsUltrafast = entry->supportsUltrafast;
+  found.supportsVision = entry->supportsVision;
+  found.supportsFileInput = entry->supportsFileInput;
+  found.supportsWebSearch = entry->supportsWebSearch;
+  found.explicitCaching = entry->explicitCaching;
+  found.implicitCaching = entry->implicitCaching;
+  found.images = entry->supportsVision ? ImageSupport::native : ImageSupport::nonNative;
+  return found;
+}
+
+}  // namespace tarv::models
