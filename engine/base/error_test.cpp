@@ -14,8 +14,12 @@ TEST(Error, NumbersAndNamesStayTogether) {
   EXPECT_EQ(errorName(static_cast<Error>(1721)), "");
 }
 
-Result<int> half(int n) { return n % 2 ? Result<int>(fail(Error::InvalidNumber)) : n / 2; }
-Result<int> quarter(int n) { return TRY(half(TRY(half(n)))); }
+Result<int> half(int n) {
+  return n % 2 ? Result<int>(fail(Error::InvalidNumber)) : n / 2;
+}
+Result<int> quarter(int n) {
+  return TRY(half(TRY(half(n))));
+}
 
 TEST(Error, TryHandsTheErrorOn) {
   EXPECT_EQ(quarter(12), 3);

@@ -1,7 +1,8 @@
-// JSON as the engine reads and writes it: an ordered value that keeps duplicate members and numbers as written,
-// and a compact writer.
+// JSON as the engine reads and writes it: an ordered value that keeps duplicate members and numbers as
+// written, and a compact writer.
 #pragma once
 
+#include <concepts>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -30,11 +31,14 @@ class Value {
  public:
   Value() = default;  // null
   Value(std::nullptr_t) {}
-  Value(bool value) : data_(value) {}
+  // Exactly bool, or every pointer would be one.
+  template <std::same_as<bool> T>
+  Value(T value) : data_(value) {}
   Value(int value) : Value(static_cast<std::int64_t>(value)) {}
+  Value(unsigned value) : Value(static_cast<std::uint64_t>(value)) {}
   Value(std::int64_t value);
   Value(std::uint64_t value);
-  Value(double value);
+  Value(double value);  // null when it is no finite number
   Value(Number value) : data_(std::move(value)) {}
   Value(std::string value) : data_(std::move(value)) {}
   Value(std::string_view value) : data_(std::string(value)) {}
@@ -45,7 +49,8 @@ class Value {
   Kind kind() const { return static_cast<Kind>(data_.index()); }
   bool isNull() const { return kind() == Kind::null; }
 
-  // Each answers nothing when the value is of another kind (or the number does not fit exactly).
+  // Each answers nothing when the value is of another kind, or the number does not fit: 1.0 and 1e3 are no
+  // integers.
   std::optional<bool> boolean() const;
   std::optional<std::int64_t> integer() const;
   std::optional<std::uint64_t> unsignedInteger() const;
@@ -58,7 +63,8 @@ class Value {
   Array* array() { return std::get_if<Array>(&data_); }
   Object* object() { return std::get_if<Object>(&data_); }
 
-  // The member's value; of several with one name the last. Null pointer when absent or when this is no object.
+  // The member's value; of several with one name the last. Null pointer when absent or when this is no
+  // object.
   const Value* find(std::string_view key) const;
   Value* find(std::string_view key);
   // Replaces the member in its place, or appends it. This must be an object.
@@ -80,7 +86,8 @@ struct Member {
 inline constexpr std::size_t maxDepth = 256;
 Result<Value> parse(std::string_view text, std::size_t depth = maxDepth);
 
-// Equal kinds, numbers by value, arrays in order, objects by name whatever the order of their members.
+// Equal kinds, numbers by value (but 1 is not 1.0), arrays in order, objects by name whatever the order of
+// their members.
 bool valuesEqual(const Value& a, const Value& b);
 
 bool textNestsDeeperThan(std::string_view text, std::size_t limit);
@@ -93,7 +100,7 @@ void writeString(std::string& out, std::string_view text, bool asciiOnly = false
 void writeEscapedContent(std::string& out, std::string_view text, bool asciiOnly = false);
 
 // Appends the value, compact, members in their order.
-void write(std::string& out, const Value& value);
+void write(std::string& out, const Value& value, bool asciiOnly = false);
 std::string toText(const Value& value);
 // The same with two blanks for each level, as settings files are written.
 std::string toIndentedText(const Value& value);
@@ -105,20 +112,24 @@ class JsonWriter {
  public:
   explicit JsonWriter(std::string& out, bool asciiOnly = false) : out_(out), asciiOnly_(asciiOnly) {}
 
-  JsonWriter& beginObject();
-  JsonWriter& endObject();
-  JsonWriter& beginArray();
-  JsonWriter& endArray();
+  JsonWriter& beginObject() { return open('{'); }
+  JsonWriter& endObject() { return close('}'); }
+  JsonWriter& beginArray() { return open('['); }
+  JsonWriter& endArray() { return close(']'); }
   JsonWriter& key(std::string_view name);
 
-  JsonWriter& null();
-  JsonWriter& value(bool value);
+  JsonWriter& null() { return raw("null"); }
+  template <std::same_as<bool> T>
+  JsonWriter& value(T value) {
+    return raw(value ? "true" : "false");
+  }
   JsonWriter& value(int value) { return this->value(static_cast<std::int64_t>(value)); }
   JsonWriter& value(unsigned value) { return this->value(static_cast<std::uint64_t>(value)); }
   JsonWriter& value(std::int64_t value);
   JsonWriter& value(std::uint64_t value);
-  JsonWriter& value(double value);
+  JsonWriter& value(double value);  // null when it is no finite number
   JsonWriter& value(std::string_view value);
+  JsonWriter& value(const std::string& value) { return this->value(std::string_view(value)); }
   JsonWriter& value(const char* value) { return this->value(std::string_view(value)); }
   JsonWriter& value(const Value& value);
   // Text that already is one JSON value.
@@ -136,6 +147,8 @@ class JsonWriter {
 
  private:
   void separate();
+  JsonWriter& open(char bracket);
+  JsonWriter& close(char bracket);
 
   std::string& out_;
   bool asciiOnly_;

@@ -1,0 +1,509 @@
+#include "engine/base/json.h"
+
+#include <fmt/format.h>
+#include <simdjson.h>
+
+#include <charconv>
+#include <cmath>
+
+#include "engine/base/utf8.h"
+
+namespace tarv::json {
+
+namespace {
+
+bool isDigit(char c) {
+  return c >= '0' && c <= '9';
+}
+
+std::string_view trimBlanks(std::string_view text) {
+  constexpr std::string_view blanks = " \t\n\r";
+  auto first = text.find_first_not_of(blanks);
+  if (first == text.npos) return {};
+  return text.substr(first, text.find_last_not_of(blanks) - first + 1);
+}
+
+bool isNumber(std::string_view text) {
+  const char* p = text.data();
+  const char* end = p + text.size();
+  auto digits = [&] {
+    const char* start = p;
+    while (p != end && isDigit(*p)) ++p;
+    return p != start;
+  };
+  if (p != end && *p == '-') ++p;
+  if (p != end && *p == '0') {
+    ++p;
+  } else if (!digits()) {
+    return false;
+  }
+  if (p != end && *p == '.') {
+    ++p;
+    if (!digits()) return false;
+  }
+  if (p != end && (*p == 'e' || *p == 'E')) {
+    ++p;
+    if (p != end && (*p == '+' || *p == '-')) ++p;
+    if (!digits()) return false;
+  }
+  return p == end;
+}
+
+bool isIntegerText(std::string_view number) {
+  return number.find_first_of(".eE") == number.npos;
+}
+
+// The four hexadecimal digits after "\u", or -1.
+int readHex4(std::string_view text) {
+  unsigned unit = 0;
+  if (text.size() < 4) return -1;
+  auto [end, error] = std::from_chars(text.data(), text.data() + 4, unit, 16);
+  return error == std::errc() && end == text.data() + 4 ? static_cast<int>(unit) : -1;
+}
+
+// Decodes what stands between the quotes. A surrogate without its partner becomes U+FFFD.
+bool unescape(std::string& out, std::string_view text) {
+  out.reserve(text.size());
+  while (true) {
+    auto slash = text.find('\\');
+    out.append(text.substr(0, slash));
+    if (slash == text.npos) return true;
+    if (slash + 1 == text.size()) return false;
+    char code = text[slash + 1];
+    text.remove_prefix(slash + 2);
+    switch (code) {
+      case '"':
+      case '\\':
+      case '/':
+        out += code;
+        break;
+      case 'b':
+        out += '\b';
+        break;
+      case 'f':
+        out += '\f';
+        break;
+      case 'n':
+        out += '\n';
+        break;
+      case 'r':
+        out += '\r';
+        break;
+      case 't':
+        out += '\t';
+        break;
+      case 'u': {
+        int unit = readHex4(text);
+        if (unit < 0) return false;
+        text.remove_prefix(4);
+        char32_t point = static_cast<char32_t>(unit);
+        if (unit >= 0xd800 && unit < 0xe000) {
+          point = 0xfffd;
+          int low = unit < 0xdc00 && text.starts_with("\\u") ? readHex4(text.substr(2)) : -1;
+          if (low >= 0xdc00 && low < 0xe000) {
+            point = 0x10000 + ((static_cast<char32_t>(unit) - 0xd800) << 10) +
+                    (static_cast<char32_t>(low) - 0xdc00);
+            text.remove_prefix(6);
+          }
+        }
+        utf8::append(out, point);
+        break;
+      }
+      default:
+        return false;
+    }
+  }
+}
+
+// A member's name, which the parser hands out without its length.
+std::string_view nameFrom(const char* start) {
+  const char* end = start;
+  while (*end != '"') end += *end == '\\' ? 2 : 1;
+  return {start, static_cast<std::size_t>(end - start)};
+}
+
+bool build(simdjson::simdjson_result<simdjson::ondemand::value> source, Value& out);
+
+bool buildArray(simdjson::ondemand::value& source, Value& out) {
+  simdjson::ondemand::array items;
+  if (source.get_array().get(items)) return false;
+  out = Array();
+  for (auto item : items) {
+    if (!build(item, out.array()->emplace_back())) return false;
+  }
+  return true;
+}
+
+bool buildObject(simdjson::ondemand::value& source, Value& out) {
+  simdjson::ondemand::object members;
+  if (source.get_object().get(members)) return false;
+  out = Object();
+  for (auto field : members) {
+    simdjson::ondemand::raw_json_string name;
+    if (field.key().get(name)) return false;
+    Member& member = out.object()->emplace_back();
+    if (!unescape(member.key, nameFrom(name.raw())) || !build(field.value(), member.value)) return false;
+  }
+  return true;
+}
+
+// Strings and numbers are taken as written: the library would refuse lone surrogates and round long numbers.
+bool build(simdjson::simdjson_result<simdjson::ondemand::value> source, Value& out) {
+  simdjson::ondemand::value value;
+  if (source.get(value)) return false;
+  std::string_view token = trimBlanks(value.raw_json_token());
+  if (token.empty()) return false;
+  switch (token[0]) {
+    case '[':
+      return buildArray(value, out);
+    case '{':
+      return buildObject(value, out);
+    case '"': {
+      if (token.size() < 2 || token.back() != '"') return false;
+      out = std::string();
+      return unescape(*out.string(), token.substr(1, token.size() - 2));
+    }
+    case 't':
+      out = true;
+      return token == "true";
+    case 'f':
+      out = false;
+      return token == "false";
+    case 'n':
+      return token == "null";
+    default:
+      out = Number{std::string(token)};
+      return isNumber(token);
+  }
+}
+
+}  // namespace
+
+Value::Value(Array value) : data_(std::move(value)) {}
+Value::Value(Object value) : data_(std::move(value)) {}
+Value::Value(std::int64_t value) : data_(Number{fmt::format_int(value).str()}) {}
+Value::Value(std::uint64_t value) : data_(Number{fmt::format_int(value).str()}) {}
+Value::Value(double value) {
+  if (std::isfinite(value)) data_ = Number{fmt::format("{}", value)};
+}
+
+namespace {
+template <class T>
+std::optional<T> readNumber(const Number* number) {
+  if (!number) return {};
+  T value{};
+  const char* end = number->text.data() + number->text.size();
+  auto [stop, error] = std::from_chars(number->text.data(), end, value);
+  if (error != std::errc() || stop != end) return {};
+  return value;
+}
+}  // namespace
+
+std::optional<bool> Value::boolean() const {
+  const bool* value = std::get_if<bool>(&data_);
+  return value ? std::optional(*value) : std::nullopt;
+}
+std::optional<std::int64_t> Value::integer() const {
+  return readNumber<std::int64_t>(number());
+}
+std::optional<std::uint64_t> Value::unsignedInteger() const {
+  return readNumber<std::uint64_t>(number());
+}
+std::optional<double> Value::real() const {
+  return readNumber<double>(number());
+}
+
+const Value* Value::find(std::string_view key) const {
+  const Object* members = object();
+  if (!members) return nullptr;
+  auto member =
+      std::find_if(members->rbegin(), members->rend(), [&](const Member& m) { return m.key == key; });
+  return member == members->rend() ? nullptr : &member->value;
+}
+
+Value* Value::find(std::string_view key) {
+  return const_cast<Value*>(std::as_const(*this).find(key));
+}
+
+Value& Value::set(std::string_view key, Value value) {
+  if (Value* old = find(key)) return *old = std::move(value);
+  return object()->emplace_back(Member{std::string(key), std::move(value)}).value;
+}
+
+bool Value::remove(std::string_view key) {
+  return std::erase_if(*object(), [&](const Member& member) { return member.key == key; }) > 0;
+}
+
+Result<Value> parse(std::string_view text, std::size_t depth) {
+  if (textNestsDeeperThan(text, depth)) return fail(Error::TooDeep);
+  // As the only item of an array, a lone number or string needs no road of its own.
+  std::string padded;
+  padded.reserve(text.size() + 2 + simdjson::SIMDJSON_PADDING);
+  padded.append("[").append(text).append("]");
+  simdjson::ondemand::parser parser;
+  simdjson::ondemand::document document;
+  simdjson::ondemand::array items;
+  auto source = simdjson::padded_string_view(padded, padded.capacity());
+  if (parser.iterate(source).get(document) || document.get_array().get(items))
+    return fail(Error::SyntaxError);
+  Value value;
+  int count = 0;
+  for (auto item : items) {
+    if (++count > 1 || !build(item, value)) return fail(Error::SyntaxError);
+  }
+  if (count != 1 || document.current_location().error() != simdjson::OUT_OF_BOUNDS)
+    return fail(Error::SyntaxError);
+  return value;
+}
+
+namespace {
+
+// The members by name; of several with one name the last.
+std::vector<const Member*> byName(const Object& object) {
+  std::vector<const Member*> members;
+  members.reserve(object.size());
+  for (auto member = object.rbegin(); member != object.rend(); ++member) members.push_back(&*member);
+  std::stable_sort(members.begin(), members.end(), [](auto* a, auto* b) { return a->key < b->key; });
+  auto end = std::unique(members.begin(), members.end(), [](auto* a, auto* b) { return a->key == b->key; });
+  members.erase(end, members.end());
+  return members;
+}
+
+bool numbersEqual(const Number& a, const Number& b) {
+  if (a == b) return true;
+  if (isIntegerText(a.text) || isIntegerText(b.text)) return false;
+  auto left = readNumber<double>(&a);
+  return left && left == readNumber<double>(&b);
+}
+
+}  // namespace
+
+bool valuesEqual(const Value& a, const Value& b) {
+  if (a.kind() != b.kind()) return false;
+  switch (a.kind()) {
+    case Kind::null:
+      return true;
+    case Kind::boolean:
+      return a.boolean() == b.boolean();
+    case Kind::number:
+      return numbersEqual(*a.number(), *b.number());
+    case Kind::string:
+      return *a.string() == *b.string();
+    case Kind::array:
+      return std::ranges::equal(*a.array(), *b.array(), valuesEqual);
+    case Kind::object:
+      return std::ranges::equal(byName(*a.object()), byName(*b.object()), [](auto* left, auto* right) {
+        return left->key == right->key && valuesEqual(left->value, right->value);
+      });
+  }
+  return false;
+}
+
+bool textNestsDeeperThan(std::string_view text, std::size_t limit) {
+  std::size_t depth = 0;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    char c = text[i];
+    if (c == '"') {
+      do {
+        i = text.find('"', i + 1);
+        if (i == text.npos) return false;
+        std::size_t slashes = 0;
+        while (text[i - 1 - slashes] == '\\') ++slashes;
+        if (slashes % 2 == 0) break;
+      } while (true);
+    } else if (c == '[' || c == '{') {
+      if (depth == limit) return true;
+      ++depth;
+    } else if ((c == ']' || c == '}') && depth > 0) {
+      --depth;
+    }
+  }
+  return false;
+}
+
+bool valueNestsDeeperThan(const Value& value, std::size_t limit) {
+  auto deeper = [limit](const Value& inner) { return valueNestsDeeperThan(inner, limit - 1); };
+  if (const Array* array = value.array()) return limit == 0 || std::ranges::any_of(*array, deeper);
+  if (const Object* object = value.object())
+    return limit == 0 || std::ranges::any_of(*object, deeper, &Member::value);
+  return false;
+}
+
+std::optional<std::string> parseStringValue(std::string_view text) {
+  text = trimBlanks(text);
+  if (!text.starts_with('"')) return {};
+  auto value = parse(text);
+  if (!value || !value->string()) return {};
+  return std::move(*value->string());
+}
+
+void writeEscapedContent(std::string& out, std::string_view text, bool asciiOnly) {
+  std::size_t done = 0;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    auto c = static_cast<unsigned char>(text[i]);
+    if (c >= 0x20 && c != '"' && c != '\\' && !(asciiOnly && c >= 0x7f)) continue;
+    out.append(text, done, i - done);
+    switch (c) {
+      case '"':
+        out += "\\\"";
+        break;
+      case '\\':
+        out += "\\\\";
+        break;
+      case '\b':
+        out += "\\b";
+        break;
+      case '\t':
+        out += "\\t";
+        break;
+      case '\n':
+        out += "\\n";
+        break;
+      case '\f':
+        out += "\\f";
+        break;
+      case '\r':
+        out += "\\r";
+        break;
+      default: {
+        auto [length, point] = utf8::decodeAt(text, i);
+        i += length - 1;
+        if (point > 0xffff) {
+          point -= 0x10000;
+          fmt::format_to(std::back_inserter(out), "\\u{:04x}", 0xd800 + (point >> 10));
+          point = 0xdc00 + (point & 0x3ff);
+        }
+        fmt::format_to(std::back_inserter(out), "\\u{:04x}", static_cast<std::uint32_t>(point));
+      }
+    }
+    done = i + 1;
+  }
+  out.append(text, done);
+}
+
+void writeString(std::string& out, std::string_view text, bool asciiOnly) {
+  out += '"';
+  writeEscapedContent(out, text, asciiOnly);
+  out += '"';
+}
+
+void write(std::string& out, const Value& value, bool asciiOnly) {
+  JsonWriter(out, asciiOnly).value(value);
+}
+
+std::string toText(const Value& value) {
+  std::string out;
+  write(out, value);
+  return out;
+}
+
+namespace {
+
+void writeIndented(std::string& out, const Value& value, std::size_t level) {
+  auto newLine = [&](std::size_t depth) { out.append("\n").append(2 * depth, ' '); };
+  auto writeAll = [&](char open, char close, const auto& items, auto writeItem) {
+    out += open;
+    for (bool first = true; const auto& item : items) {
+      if (!std::exchange(first, false)) out += ',';
+      newLine(level + 1);
+      writeItem(item);
+    }
+    newLine(level);
+    out += close;
+  };
+  if (const Array* array = value.array(); array && !array->empty()) {
+    writeAll('[', ']', *array, [&](const Value& item) { writeIndented(out, item, level + 1); });
+  } else if (const Object* object = value.object(); object && !object->empty()) {
+    writeAll('{', '}', *object, [&](const Member& member) {
+      writeString(out, member.key);
+      out += ": ";
+      writeIndented(out, member.value, level + 1);
+    });
+  } else {
+    write(out, value);
+  }
+}
+
+}  // namespace
+
+std::string toIndentedText(const Value& value) {
+  std::string out;
+  writeIndented(out, value, 0);
+  return out;
+}
+
+void JsonWriter::separate() {
+  if (needsComma_) out_ += ',';
+  needsComma_ = true;
+}
+
+JsonWriter& JsonWriter::open(char bracket) {
+  separate();
+  out_ += bracket;
+  needsComma_ = false;
+  return *this;
+}
+
+JsonWriter& JsonWriter::close(char bracket) {
+  out_ += bracket;
+  needsComma_ = true;
+  return *this;
+}
+
+JsonWriter& JsonWriter::key(std::string_view name) {
+  separate();
+  writeString(out_, name, asciiOnly_);
+  out_ += ':';
+  needsComma_ = false;
+  return *this;
+}
+
+JsonWriter& JsonWriter::raw(std::string_view json) {
+  separate();
+  out_ += json;
+  return *this;
+}
+
+JsonWriter& JsonWriter::value(std::int64_t value) {
+  fmt::format_int text(value);
+  return raw({text.data(), text.size()});
+}
+
+JsonWriter& JsonWriter::value(std::uint64_t value) {
+  fmt::format_int text(value);
+  return raw({text.data(), text.size()});
+}
+
+JsonWriter& JsonWriter::value(double value) {
+  return std::isfinite(value) ? raw(fmt::format("{}", value)) : null();
+}
+
+JsonWriter& JsonWriter::value(std::string_view value) {
+  separate();
+  writeString(out_, value, asciiOnly_);
+  return *this;
+}
+
+JsonWriter& JsonWriter::value(const Value& value) {
+  switch (value.kind()) {
+    case Kind::null:
+      return null();
+    case Kind::boolean:
+      return this->value(*value.boolean());
+    case Kind::number:
+      return raw(value.number()->text);
+    case Kind::string:
+      return this->value(std::string_view(*value.string()));
+    case Kind::array:
+      beginArray();
+      for (const Value& item : *value.array()) this->value(item);
+      return endArray();
+    case Kind::object:
+      beginObject();
+      for (const Member& item : *value.object()) key(item.key).value(item.value);
+      return endObject();
+  }
+  return *this;
+}
+
+}  // namespace tarv::json

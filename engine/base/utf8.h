@@ -1,0 +1,40 @@
+// UTF-8: reading, checking, repairing and cutting text without splitting a character.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace tarv::utf8 {
+
+struct Decoded {
+  std::size_t length;  // bytes taken; 0 only at the end of the text
+  char32_t point;
+};
+
+// The character at a position. A byte that begins no valid sequence is one byte long and reads as U+FFFD.
+Decoded decodeAt(std::string_view text, std::size_t position);
+
+void append(std::string& out, char32_t point);
+
+// The largest length not above `maximum` at which the text can be cut between two characters.
+std::size_t prefixLenAtBoundary(std::string_view text, std::size_t maximum);
+
+// Whether all of the text is valid; NUL bytes are.
+bool isValid(std::string_view text);
+
+}  // namespace tarv::utf8
+
+namespace tarv::text {
+
+// Valid UTF-8 without a NUL byte.
+bool isValidUtf8(std::string_view text);
+// The same, 65,536 bytes at most.
+bool isValidUtf8NoNul(std::string_view text);
+// Valid UTF-8 of 1 to `limit` bytes; NUL bytes are allowed.
+bool isValidUtf8Bounded(std::string_view text, std::size_t limit);
+
+// The text with every byte that begins no valid sequence replaced by its escape, as in "\xff".
+std::string toValidUtf8(std::string_view text);
+
+}  // namespace tarv::text
