@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "engine/config/permission_types.h"
-
 namespace tarv::settings {
 namespace {
 
@@ -22,6 +20,10 @@ std::string_view trimmed(std::string_view text) {
 
 bool sameWord(std::string_view a, std::string_view b) {
   return std::ranges::equal(a, b, {}, lowered, lowered);
+}
+
+bool isOneOf(std::string_view text, std::span<const std::string_view> list) {
+  return std::ranges::find(list, text) != list.end();
 }
 
 std::optional<bool> parseSwitchWord(std::string_view text) {
@@ -45,37 +47,3 @@ Result<std::uint64_t> parseWholeNumber(std::string_view text, std::uint64_t most
 }
 
 }  // namespace tarv::settings
-
-namespace tarv::permissions {
-
-using settings::sameWord;
-
-std::optional<PermissionMode> parseMode(std::string_view text) {
-  if (sameWord(text, "ask")) return PermissionMode::ask;
-  if (sameWord(text, "auto")) return PermissionMode::automatic;
-  if (sameWord(text, "full-access") || sameWord(text, "full access") || sameWord(text, "yolo")) {
-    return PermissionMode::fullAccess;
-  }
-  return {};
-}
-
-std::string_view modeName(PermissionMode mode) {
-  switch (mode) {
-    case PermissionMode::ask:
-      return "ask";
-    case PermissionMode::automatic:
-      return "auto";
-    case PermissionMode::fullAccess:
-      return "full-access";
-  }
-  return {};
-}
-
-std::optional<RuleAction> parseAction(std::string_view text) {
-  if (sameWord(text, "allow")) return RuleAction::allow;
-  if (sameWord(text, "ask")) return RuleAction::ask;
-  if (sameWord(text, "deny")) return RuleAction::deny;
-  return {};
-}
-
-}  // namespace tarv::permissions

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <limits>
 #include <optional>
+#include <span>
 #include <string_view>
 
 #include "engine/base/error.h"
@@ -15,6 +16,9 @@ std::string_view trimmed(std::string_view text);
 
 // Equal but for the case of ASCII letters.
 bool sameWord(std::string_view a, std::string_view b);
+
+// Whether the list holds exactly this text.
+bool isOneOf(std::string_view text, std::span<const std::string_view> list);
 
 // Exactly "true" or "on", "false" or "off".
 std::optional<bool> parseSwitchWord(std::string_view text);

@@ -1,0 +1,34 @@
+#include "engine/config/config_path.h"
+
+#include <algorithm>
+
+#include "engine/base/utf8.h"
+
+namespace tarv {
+namespace {
+
+bool isPlain(char c) {
+  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_' || c == '-';
+}
+
+}  // namespace
+
+void ConfigPath::push(std::string_view key) {
+  constexpr std::size_t mostShown = 48;
+  lengths_.push_back(text_.size());
+  if (!text_.empty()) text_ += '.';
+  const bool plain = std::ranges::all_of(key, isPlain);
+  if (!plain) text_ += '"';
+  for (const char c : key.substr(0, utf8::prefixLenAtBoundary(key, mostShown))) {
+    text_ += static_cast<unsigned char>(c) < 0x20 || c == 0x7f ? '?' : c;
+  }
+  if (key.size() > mostShown) text_ += "…";
+  if (!plain) text_ += '"';
+}
+
+void ConfigPath::pop() {
+  text_.resize(lengths_.back());
+  lengths_.pop_back();
+}
+
+}  // namespace tarv

@@ -1,0 +1,46 @@
+// Reads the definitions of custom connections: the `providers` object of settings.json or of a mod's
+// mod.json. Each failure is the error named after the broken rule; the path then leads to the faulty key.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/base/error.h"
+#include "engine/base/json.h"
+#include "engine/config/config_path.h"
+#include "engine/config/provider_config.h"
+
+namespace tarv {
+
+inline constexpr std::size_t mostConfiguredProviders = 32;
+
+// The mod that a definition comes from.
+struct ModSource {
+  std::string name;
+  std::string folder;
+};
+
+namespace providers {
+
+// A connection's name: a letter, then letters, digits, "_" and "-", at most 64; not gateway, codex or grok.
+// Errors: LimitExceeded, InvalidProviderId, ReservedProviderId.
+Result<> validateProviderId(std::string_view id);
+
+// One definition; `mod` is null for settings.json.
+Result<ConfiguredProvider> parseDefinition(std::string_view id, const json::Value& value,
+                                           const ModSource* mod, ConfigPath& path);
+
+// The whole object. In settings.json an entry named google is left out with a warning.
+Result<ConfiguredProviderSet> parseObject(const json::Value& value, const ModSource* mod, ConfigPath& path);
+
+}  // namespace providers
+
+namespace models {
+
+// 1 to 1024 bytes of UTF-8 without control characters or blanks at its ends. Errors: LimitExceeded,
+// InvalidModelId.
+Result<> validateModelId(std::string_view id);
+
+}  // namespace models
+}  // namespace tarv
