@@ -8,6 +8,8 @@ set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 add_compile_options(-Wall -Wextra -Werror -Wno-missing-field-initializers -fPIC -fno-plt)
 
 if(TARV_CHECK)
+  # Under the sanitizers the compiler takes every moved std::variant for uninitialized; release builds do check it.
+  add_compile_options(-Wno-maybe-uninitialized)
   add_compile_options(-O1 -g1 -fno-omit-frame-pointer -fsanitize=address,undefined -fno-sanitize-recover=undefined)
   add_link_options(-fsanitize=address,undefined)
 else()
