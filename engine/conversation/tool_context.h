@@ -1,0 +1,107 @@
+// What a tool may use in one call. Tools know neither the agent nor the client: whoever runs the turn fills
+// this.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/base/call_control.h"
+#include "engine/base/error.h"
+#include "engine/conversation/approval.h"
+#include "engine/conversation/permission.h"
+#include "engine/conversation/question.h"
+#include "engine/conversation/tool.h"
+#include "engine/conversation/tool_output.h"
+
+namespace tarv {
+
+enum class PermissionMode : std::uint8_t;
+struct Settings;
+struct ToolDef;
+
+// Each lives as long as its session. The tool that needs one includes its header; the class stands beside the
+// tool or is an interface there, filled from above.
+class ImageCatalog;
+class McpToolbox;
+class MonitorRegistry;
+class ReadRegistry;
+class SavedResults;
+class ShellSessionRegistry;
+class SkillCatalog;
+class SubagentService;
+class ToolboxHost;
+class VisionService;
+class WebFetchStore;
+class WebSearchService;
+
+struct ToolLimits {
+  std::uint32_t readLines = 400;  // that one answer shows
+  std::uint32_t lineBytes = 2000;
+  std::uint32_t listEntries = 100;
+  std::uint32_t resultBytes = 32768;  // of a text for the model
+};
+
+// What a read has shown of a file: an edit of it needs to know.
+struct ReadReceipt {
+  bool fileRead = false;
+  bool wholeContent = false;
+};
+
+enum class OutputStream : std::uint8_t { standardOutput, standardError };
+
+struct ToolContext {
+  // The call.
+  std::string callId;
+  std::string toolName;
+  std::uint64_t turnId = 0;
+  bool subagent = false;
+  CallControl control;
+
+  // Where it works. Paths outside these folders need a permission of their own.
+  std::string workspaceRoot;  // absolute; empty: no workspace
+  std::vector<std::string> addedFolders;
+  std::string sessionFolder;  // for what tools keep; empty: the run stores nothing
+
+  const Settings* settings = nullptr;
+  std::span<const ToolDef> tools;  // of this run
+  ToolLimits limits;
+
+  // What the call may do without asking.
+  PermissionMode permissionMode{};
+  std::vector<SessionGrant> grants;
+
+  // What the tool leaves behind besides its output.
+  std::string displayText;  // for the user, where the model's text won't do
+  std::optional<ReadReceipt> receipt;
+  std::string modelNote;  // a message of its own for the model
+
+  // The way to the user. An empty slot: this run has none.
+  std::function<Result<AskAnswers>(const std::vector<AskQuestion>&)> ask;
+  std::function<Result<ApprovalDecision>(const ApprovalRequest&)> approve;
+  std::function<void(const SessionGrant&)> rememberGrant;
+  std::function<void(OutputStream, std::string_view)> output;  // of a running command, as it comes
+  std::function<void(std::string_view)> progress;              // a line that replaces the last one
+  std::function<void(std::string_view)> notice;
+  std::function<Result<ToolOutput>(const ToolCall&)> runHostTool;  // a tool that the desktop carries out
+
+  // Null where the run has none.
+  ReadRegistry* reads = nullptr;
+  SavedResults* savedResults = nullptr;
+  ImageCatalog* images = nullptr;
+  ShellSessionRegistry* shellSessions = nullptr;
+  MonitorRegistry* monitors = nullptr;
+  ToolboxHost* toolbox = nullptr;
+  McpToolbox* mcp = nullptr;
+  SkillCatalog* skills = nullptr;
+  SubagentService* subagents = nullptr;
+  VisionService* vision = nullptr;
+  WebSearchService* webSearch = nullptr;
+  WebFetchStore* webFetches = nullptr;
+};
+
+}  // namespace tarv

@@ -1,0 +1,61 @@
+// What running a tool gives: the executor's answer, then what the turn makes of it.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "engine/conversation/tool_result.h"
+#include "engine/conversation/usage.h"
+
+namespace tarv {
+
+// Recorded output of a command, on its way into the session's files.
+class OutputTape {
+ public:
+  virtual ~OutputTape() = default;  // drops what nobody has taken
+};
+
+struct ToolOutput {
+  std::string text;  // for the model
+  bool failed = false;
+  std::vector<ToolImage> images;
+
+  // Commands only.
+  std::string commandRecord;  // JSON text: {"kind":"command",…}
+  std::optional<ProcessOutcome> process;
+  std::optional<TerminalOutcome> terminal;
+  std::unique_ptr<OutputTape> tape;
+
+  static ToolOutput success(std::string text) { return {.text = std::move(text)}; }
+  static ToolOutput failure(std::string text) { return {.text = std::move(text), .failed = true}; }
+};
+
+// A dispatched call's outcome, with what the turn has to do after it.
+struct ToolRunResult {
+  ToolOutput output;
+  std::string displayText;  // for the user; empty: the output's text
+  std::shared_ptr<const FilePresentation> file;
+  std::vector<std::string> notices;  // lines for the user
+  std::string modelNote;             // a message of its own for the model, after the results
+  TokenUsage usage;                  // of the model calls that the tool made
+  bool toolsChanged = false;         // read the tool list again before the next call
+  bool skillContent = false;         // the output is a skill's complete text
+  bool ran = true;                   // false: refused or answered without running
+};
+
+// The result as the model gets it, cut to its limit.
+struct ModelFacingResult {
+  std::string text;
+  std::string handle;   // under which the whole text was saved; may be empty
+  std::string preview;  // at most 4096 bytes, kept with the record of a saved text
+  std::uint64_t originalBytes = 0;
+  std::uint64_t storedBytes = 0;
+  bool cut = false;
+  std::string displayText;     // for the user; empty: the same text
+  std::string questionAnswer;  // of ask_user_question
+};
+
+}  // namespace tarv
