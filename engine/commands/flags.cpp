@@ -1,0 +1,57 @@
+#include "engine/commands/flags.h"
+
+#include "engine/config/provider_order.h"
+#include "engine/config/value_words.h"
+
+namespace tarv {
+namespace {
+
+// Stores the value, or fails when the text could not be read.
+template <class T, class Parsed>
+Result<bool> store(std::optional<T>& field, Parsed&& parsed, Error refusal) {
+  if (!parsed) return fail(refusal);
+  field = std::move(*parsed);
+  return true;
+}
+
+template <class T>
+bool set(std::optional<T>& field, T value) {
+  field = value;
+  return true;
+}
+
+}  // namespace
+
+Result<bool> applyAgentRunFlag(AgentRunFlags& flags, const cli::Arg& arg) {
+  if (arg.is("--permission-mode")) {
+    return store(flags.permissionMode, permissions::parseMode(arg.text), Error::InvalidPermissionModeValue);
+  }
+  if (arg.is("--ask")) return set(flags.permissionMode, PermissionMode::ask);
+  if (arg.is("--auto")) return set(flags.permissionMode, PermissionMode::automatic);
+  if (arg.is("--full-access") || arg.is("--yolo"))
+    return set(flags.permissionMode, PermissionMode::fullAccess);
+  if (arg.is("--provider")) {
+    return store(flags.provider, providers::parseProviderName(arg.text), Error::InvalidProviderValue);
+  }
+  if (arg.is("--model")) {
+    const std::string_view model = settings::trimmed(arg.text);
+    if (model.empty()) return fail(Error::MissingModelValue);
+    return set(flags.model, std::string(model));
+  }
+  if (arg.is("--effort")) {
+    return store(flags.effort, settings::parseAutoOrName(arg.text), Error::InvalidEffortValue);
+  }
+  if (arg.is("--provider-order")) {
+    return store(flags.providerOrder, providers::parseOrder(arg.text), Error::InvalidProviderOrderValue);
+  }
+  if (arg.is("--provider-strict")) return set(flags.providerStrict, true);
+  if (arg.is("--no-provider-strict")) return set(flags.providerStrict, false);
+  // Asking for one speed takes the other back.
+  if (arg.is("--fast")) return set(flags.ultrafast, false) && set(flags.fast, true);
+  if (arg.is("--no-fast")) return set(flags.fast, false);
+  if (arg.is("--ultrafast")) return set(flags.fast, false) && set(flags.ultrafast, true);
+  if (arg.is("--no-ultrafast")) return set(flags.ultrafast, false);
+  return false;
+}
+
+}  // namespace tarv
