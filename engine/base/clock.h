@@ -1,0 +1,35 @@
+// The time now, and times as people read them.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+namespace tarv::clock {
+
+std::int64_t now();  // nanoseconds since 1970, UTC
+std::int64_t nowMs();
+std::int64_t monotonicMs();  // for waits and deadlines; common to all processes
+void sleepMs(std::int64_t milliseconds);
+
+}  // namespace tarv::clock
+
+namespace tarv::time {
+
+struct DateTime {
+  int year = 1970;
+  int month = 1;
+  int day = 1;
+  int hour = 0;
+  int minute = 0;
+  int second = 0;
+  int millisecond = 0;
+  std::string zone;  // "UTC" or "+0130"
+};
+
+// Times before 1970 and after 9999 give nothing.
+std::optional<DateTime> utcDateTimeFromMs(std::int64_t milliseconds);
+// By the zone's offset now, also for times under another one.
+std::optional<DateTime> localDateTimeFromMs(std::uint64_t milliseconds);
+
+}  // namespace tarv::time

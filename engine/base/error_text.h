@@ -1,0 +1,19 @@
+// What users read about an error.
+#pragma once
+
+#include <string>
+
+#include "engine/base/error.h"
+
+namespace tarv {
+
+// "connection refused", "the disk is full"; without words of its own, the error's name as words.
+std::string errorMessage(Error error);
+
+// About a file: "the file was not found", "access was denied".
+std::string fileErrorText(Error error);
+
+// The same as a sentence: "Access was denied."
+std::string fileErrorSentence(Error error);
+
+}  // namespace tarv

@@ -1,0 +1,82 @@
+#include "engine/base/home.h"
+
+#include "engine/base/durable.h"
+#include "engine/base/io.h"
+
+namespace tarv {
+
+namespace home {
+namespace {
+
+std::string& overridden() {
+  static std::string path;
+  return path;
+}
+
+}  // namespace
+
+void setOverride(std::string path) {
+  overridden() = std::move(path);
+}
+
+std::optional<std::string_view> override() {
+  if (overridden().empty()) return std::nullopt;
+  return overridden();
+}
+
+std::string_view homeWord() {
+  return override() ? "$TARV_HOME" : "~/.tarv";
+}
+
+}  // namespace home
+
+namespace paths {
+
+std::string abbreviateHome(std::string_view text) {
+  constexpr std::string_view usual = "~/.tarv";
+  std::string shown(text);
+  if (!home::override()) return shown;
+  for (std::size_t at = 0; (at = shown.find(usual, at)) != shown.npos; at += home::homeWord().size()) {
+    shown.replace(at, usual.size(), home::homeWord());
+  }
+  return shown;
+}
+
+}  // namespace paths
+
+std::string resolveHomeFolder(std::string_view userHome, std::initializer_list<std::string_view> parts) {
+  auto engineHome = home::override();
+  std::string path = engineHome ? std::string(*engineHome) : paths::join({userHome, ".tarv"});
+  for (auto part : parts) path = paths::join({path, part});
+  return path;
+}
+
+Result<HomeDir> HomeDir::open(std::string_view userHome, Access access) {
+  auto& io = runtime::io();
+  std::string path = resolveHomeFolder(userHome);
+  HomeDir home{.path = path, .access = access};
+  auto opened = io.open(fs::here, path, {.folder = true, .followLinks = false});
+  if (!opened && opened.error() == Error::FileNotFound) {
+    if (access != Access::own) return home;
+    fs::Folder above = TRY(io.open(fs::here, paths::parent(path).value_or("/"), {.folder = true}));
+    opened = durable::openPrivateDir(above, paths::name(path));
+  }
+  if (!opened) {
+    bool unsafe = opened.error() == Error::SymLinkLoop || opened.error() == Error::NotDir;
+    return fail(unsafe ? Error::DurablePathUnsafe : opened.error());
+  }
+
+  fs::FileInfo info = TRY(io.stat(*opened));
+  bool openToOthers = !info.isPrivate() && !(access != Access::own && info.readOnly());
+  if (openToOthers) {
+    if (access == Access::read || !io.setMode(*opened, 0700) || !TRY(io.stat(*opened)).isPrivate()) {
+      return fail(Error::PrivateStatePermissionsUnsupported);
+    }
+    home.repaired = info.othersCanWrite();
+  }
+  home.path = TRY(io.realPath(*opened, ""));
+  home.folder = std::move(*opened);
+  return home;
+}
+
+}  // namespace tarv

@@ -1,0 +1,82 @@
+// Masks secrets before text is logged, stored, shown or handed to a model.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+
+namespace tarv::redact {
+
+// The text with every secret replaced by "[redacted]": keys, tokens, passwords in commands, settings,
+// headers, URLs.
+std::string redactSecrets(std::string_view text);
+// The same on a text of one's own; without a secret in it nothing is copied.
+void redactInPlace(std::string& text);
+
+// A web address with credentials, tokens and secret parameters masked; "[redacted URL]" when it is none.
+std::string allocRedacted(std::string_view url);
+
+// The JSON arguments of a tool call, compact, values that may hold secrets masked.
+std::string redactToolArguments(std::string_view toolName, std::string_view arguments);
+
+// Whether a field or variable of this name holds a secret.
+bool isSecretName(std::string_view name);
+// The same for a URL parameter, as it stands in the URL.
+bool isSensitiveParamName(std::string_view name);
+
+// Where to cut a text at or before `cut` so that no half of a secret (or of a character) is left.
+std::size_t safeCutPoint(std::string_view text, std::size_t cut);
+
+enum class SecretKind : std::uint8_t {
+  token,
+  githubToken,
+  awsAccessKey,
+  urlCredentials,
+  assignment,
+  cookie,
+  passwordField,
+  passwordFlag,
+  mysqlPassword,
+  netrcPassword,
+};
+
+struct SecretFinding {
+  std::size_t start;
+  std::size_t length;
+  SecretKind kind;
+};
+
+struct UrlParts {
+  std::string_view scheme;  // as written
+  std::string_view host;    // an IPv6 address keeps its brackets
+  std::optional<std::string_view> port;
+  std::string_view hostAndPort;
+  std::string_view path;
+  std::optional<std::string_view> query;
+  std::optional<std::string_view> fragment;
+  bool hasUserinfo = false;
+};
+
+enum class UrlSplitFailure : std::uint8_t {
+  empty,
+  controlByte,
+  unsupportedScheme,
+  spaceInAuthority,
+  backslashInAuthority,
+  missingHost,
+  unclosedBracket,
+  scopeId,
+  badAddressByte,
+  textAfterBracket,
+  percentInHost,
+  badHostByte,
+  unicodeHost,
+  invalidPort,
+};
+
+// Splits an absolute http or https address, strictly; blanks around it are dropped.
+std::variant<UrlParts, UrlSplitFailure> splitUrl(std::string_view text);
+
+}  // namespace tarv::redact

@@ -1,0 +1,48 @@
+// Small helpers for texts that the standard library lacks. Letters mean ASCII letters.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace tarv::text {
+
+constexpr bool isDigit(char c) {
+  return c >= '0' && c <= '9';
+}
+constexpr bool isLower(char c) {
+  return c >= 'a' && c <= 'z';
+}
+constexpr bool isUpper(char c) {
+  return c >= 'A' && c <= 'Z';
+}
+constexpr bool isLetter(char c) {
+  return isLower(c) || isUpper(c);
+}
+constexpr bool isWordChar(char c) {  // a letter, a digit or '_'
+  return isLetter(c) || isDigit(c) || c == '_';
+}
+constexpr char toLower(char c) {
+  return isUpper(c) ? static_cast<char>(c + 32) : c;
+}
+constexpr char toUpper(char c) {
+  return isLower(c) ? static_cast<char>(c - 32) : c;
+}
+// The value of a hexadecimal digit, or -1.
+constexpr int hexValue(char c) {
+  return isDigit(c) ? c - '0' : toLower(c) >= 'a' && toLower(c) <= 'f' ? toLower(c) - 'a' + 10 : -1;
+}
+
+inline constexpr std::string_view blanks = " \t\n\r";
+
+// Without the blanks (space, tab, line feed, carriage return) at both ends.
+std::string_view trim(std::string_view text, std::string_view dropped = blanks);
+
+std::string lowered(std::string_view text);
+bool equalsIgnoreCase(std::string_view a, std::string_view b);
+bool startsWithIgnoreCase(std::string_view text, std::string_view prefix);
+bool containsIgnoreCase(std::string_view text, std::string_view needle);
+
+// Takes the text up to the separator off `rest`, and the separator: while (!rest.empty()) next(rest, ',') ...
+std::string_view next(std::string_view& rest, char separator);
+
+}  // namespace tarv::text

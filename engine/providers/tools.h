@@ -1,0 +1,26 @@
+// The tools that a request offers to the model.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "engine/base/json.h"
+
+namespace tarv {
+
+struct ObjectSchema;
+
+struct ToolDeclaration {
+  std::string name;
+  std::string description;
+  // Of a built-in tool, or as an MCP server or a host gave it: then a JSON object.
+  std::variant<const ObjectSchema*, std::shared_ptr<const json::Value>> schema;
+  bool runByProvider = false;  // offered by name only; the provider declares and runs it
+};
+
+// The declarations that really go into one request, checked, with pairwise different names.
+using ToolSelection = std::vector<ToolDeclaration>;
+
+}  // namespace tarv

@@ -1,0 +1,79 @@
+#include "native/folders.h"
+
+#include <pwd.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <fstream>
+#include <vector>
+
+#include "native/file.h"
+#include "native/paths.h"
+
+namespace tarv::native {
+
+namespace {
+
+std::optional<std::string> absoluteVariable(const char* name) {
+  const char* value = std::getenv(name);
+  if (!value || !paths::isAbsolute(value)) return std::nullopt;
+  return value;
+}
+
+std::optional<std::string> accountHome() {
+  std::vector<char> buffer(16384);
+  passwd entry{};
+  passwd* found = nullptr;
+  if (::getpwuid_r(::geteuid(), &entry, buffer.data(), buffer.size(), &found) != 0 || !found)
+    return std::nullopt;
+  if (!found->pw_dir || !paths::isAbsolute(found->pw_dir)) return std::nullopt;
+  return found->pw_dir;
+}
+
+}  // namespace
+
+std::optional<std::string> homeFolder() {
+  if (auto home = absoluteVariable("HOME")) return home;
+  return accountHome();
+}
+
+std::optional<std::string> localDataFolder() {
+  if (auto folder = absoluteVariable("XDG_DATA_HOME")) return folder;
+  auto home = homeFolder();
+  if (!home) return std::nullopt;
+  return paths::join({*home, ".local/share"});
+}
+
+std::optional<std::string> downloadsFolder() {
+  auto home = homeFolder();
+  if (!home) return std::nullopt;
+  // The desktop writes lines like XDG_DOWNLOAD_DIR="$HOME/Downloads".
+  std::ifstream settings(
+      paths::join({absoluteVariable("XDG_CONFIG_HOME").value_or(*home + "/.config"), "user-dirs.dirs"}));
+  constexpr std::string_view start = "XDG_DOWNLOAD_DIR=\"";
+  constexpr std::string_view homeWord = "$HOME";
+  for (std::string line; std::getline(settings, line);) {
+    if (!line.starts_with(start) || !line.ends_with('"')) continue;
+    std::string_view value = std::string_view(line).substr(start.size(), line.size() - start.size() - 1);
+    if (value.starts_with(homeWord)) return paths::join({*home, value.substr(homeWord.size())});
+    if (paths::isAbsolute(value)) return std::string(value);
+  }
+  return paths::join({*home, "Downloads"});
+}
+
+std::string tempFolder() {
+  for (const char* name : {"TMPDIR", "TMP", "TEMP"}) {
+    if (auto folder = absoluteVariable(name)) return *folder;
+  }
+  return "/tmp";
+}
+
+std::string ownExecutable() {
+  auto path = readLink(currentFolder, "/proc/self/exe");
+  if (!path) return {};
+  constexpr std::string_view deleted = " (deleted)";
+  if (path->ends_with(deleted)) path->resize(path->size() - deleted.size());
+  return std::move(*path);
+}
+
+}  // namespace tarv::native

@@ -1,0 +1,19 @@
+// The folders that the system sets aside for this user and this program.
+#pragma once
+
+#include <optional>
+#include <string>
+
+namespace tarv::native {
+
+// HOME when it is absolute, else the account's home folder.
+std::optional<std::string> homeFolder();
+// XDG_DATA_HOME when it is absolute, else ~/.local/share.
+std::optional<std::string> localDataFolder();
+std::optional<std::string> downloadsFolder();
+// TMPDIR, TMP or TEMP, the first that is absolute, else /tmp.
+std::string tempFolder();
+// The program that runs, also after another file took its place.
+std::string ownExecutable();
+
+}  // namespace tarv::native
