@@ -16,4 +16,20 @@ class ByteSource {
   virtual void noteProgress() {}
 };
 
+// A text that arrives in pieces of one size.
+class TextSource final : public ByteSource {
+ public:
+  explicit TextSource(std::string_view text, std::size_t pieceSize = std::string_view::npos)
+      : rest_(text), pieceSize_(pieceSize) {}
+  Result<std::string_view> read() override {
+    const auto piece = rest_.substr(0, pieceSize_);
+    rest_.remove_prefix(piece.size());
+    return piece;
+  }
+
+ private:
+  std::string_view rest_;
+  std::size_t pieceSize_;
+};
+
 }  // namespace tarv::net

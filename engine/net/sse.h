@@ -7,12 +7,8 @@
 #include <string>
 #include <string_view>
 
-#include "engine/base/error.h"
+#include "engine/base/cancel.h"
 #include "engine/net/byte_source.h"
-
-namespace tarv {
-class CancelToken;
-}
 
 namespace tarv::net {
 
@@ -35,22 +31,42 @@ struct SseEvent {
 class SseReader {
  public:
   explicit SseReader(ByteSource& source, SseOptions options = {}, const CancelToken* cancel = nullptr);
-  ~SseReader();
   SseReader(const SseReader&) = delete;
   SseReader& operator=(const SseReader&) = delete;
 
   // The next event that has data; nothing at the end of the stream, where an unfinished event is dropped.
-  // Errors: EventTooLarge, StreamTooLarge, Cancelled, and those of the source.
+  // Errors: EventTooLarge, StreamTooLarge, and of the source Cancelled, Timeout and StreamStalled; any other
+  // failure of the source is ReadFailed.
   Result<std::optional<SseEvent>> next();
 
   std::uint64_t streamBytes() const { return streamBytes_; }  // read so far, line ends included
   SseOptions& options() { return options_; }                  // may change between events
 
  private:
+  void beginEvent();
+  Result<bool> fill();
+  std::optional<std::size_t> findLineEnd();
+  Result<> count(std::size_t bytes);
+  Result<> takeField(std::string_view line);
+  Result<> takeData(std::string_view value);
+  void keepData();
+  bool isComplete() const;
+  SseEvent finishEvent();
+
   ByteSource& source_;
   SseOptions options_;
   const CancelToken* cancel_;
   std::uint64_t streamBytes_ = 0;
+
+  std::string_view rest_;                  // of the piece that the source gave last
+  const char* lineFeed_ = nullptr;         // the next one in rest_, once looked for
+  std::string line_;                       // the beginning of a line that spans pieces
+  std::string data_;                       // of the event so far, unless it lies in `place_`
+  std::optional<std::string_view> place_;  // the only data line so far, where it stands in the source's piece
+  std::string type_, id_;
+  std::optional<std::uint32_t> retryMs_;
+  bool hasData_ = false, hasId_ = false;
+  bool atStart_ = true, afterCr_ = false, atEnd_ = false;
 };
 
 }  // namespace tarv::net
