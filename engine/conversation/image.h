@@ -2,14 +2,12 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <optional>
 #include <string>
 
-namespace tarv {
+#include "engine/conversation/shared.h"
 
-// Large content that many copies of a record share.
-using SharedBytes = std::shared_ptr<const std::string>;
+namespace tarv {
 
 // Present when the stored bytes are a reduced copy of what the user attached.
 struct FittedCopy {
@@ -36,17 +34,19 @@ struct ImageEntry {
   std::string blobPath;
   std::optional<FittedCopy> fitted;
 
+  bool operator==(const ImageEntry&) const = default;
   // The session keeps only its newest images: this one is known by its digest alone.
   bool pruned() const { return !snapshotSha256.empty() && snapshotPath.empty() && !data && blobPath.empty(); }
 };
 
 // An image that a tool returned.
 struct ToolImage {
-  SharedBytes base64;  // null or empty when only the blob has the bytes
+  SharedBytes base64;  // absent or empty when only the blob has the bytes
   std::string mediaType;
   std::string sourceRef;
   std::string blob;  // 64 hexadecimal digits when the bytes are stored as a blob
 
+  bool operator==(const ToolImage&) const = default;
   bool dropped() const { return (!base64 || base64->empty()) && !blob.empty(); }
 };
 

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -10,6 +9,7 @@
 #include "engine/base/provider_ref.h"
 #include "engine/conversation/image.h"
 #include "engine/conversation/replay.h"
+#include "engine/conversation/shared.h"
 #include "engine/conversation/tool.h"
 
 namespace tarv {
@@ -34,7 +34,7 @@ struct ModelMessage {
 
   // Assistant messages.
   std::vector<ToolCall> calls;
-  std::shared_ptr<const ProviderReplay> replay;
+  Shared<ProviderReplay> replay;
   std::optional<std::string> fallbackText;  // sent in place of the message where its replay may not go
 
   // Tool messages: the result of one call.
@@ -47,6 +47,8 @@ struct ModelMessage {
   std::string imageHandle;  // under which the result's images were saved; may be empty
 
   std::optional<ReasoningEffort> effortChange;  // holds from this message on
+
+  bool operator==(const ModelMessage&) const = default;
 };
 
 namespace reasoning {

@@ -37,7 +37,7 @@ struct ToolOutput {
 struct ToolRunResult {
   ToolOutput output;
   std::string displayText;  // for the user; empty: the output's text
-  std::shared_ptr<const FilePresentation> file;
+  Shared<FilePresentation> file;
   std::vector<std::string> notices;  // lines for the user
   std::string modelNote;             // a message of its own for the model, after the results
   TokenUsage usage;                  // of the model calls that the tool made

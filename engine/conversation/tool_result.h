@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <optional>
 #include <string>
 #include <utility>
@@ -36,6 +35,8 @@ struct FilePresentation {
   std::optional<std::pair<std::uint64_t, std::string>> lifecycleId;  // turn id, call id
   std::string contentHandle;                                         // a saved diff; may be empty
   std::optional<std::vector<DiffLine>> reviewLines;
+
+  bool operator==(const FilePresentation&) const = default;
 };
 
 // A command's saved output.
@@ -83,6 +84,15 @@ struct TerminalOutcome {
   bool operator==(const TerminalOutcome&) const = default;
 };
 
+// What an earlier call was about, by its kind and its subject.
+struct OpenedRecord {
+  enum class Kind : std::uint8_t { read, search, run, fetch, edit, write, mcp };
+  Kind kind = Kind::read;
+  std::string target;
+
+  bool operator==(const OpenedRecord&) const = default;
+};
+
 struct ToolResult {
   std::string callId;
   std::string toolName;
@@ -101,10 +111,16 @@ struct ToolResult {
   std::vector<ToolImage> images;
   std::string imageHandle;  // may be empty
   std::vector<std::string> permissionFeedback;
-  std::shared_ptr<const FilePresentation> file;
+  Shared<FilePresentation> file;
   std::optional<OutputHandle> replay;
   std::optional<ProcessOutcome> process;
   std::optional<TerminalOutcome> terminal;
+
+  std::optional<std::string> displayOutput;  // for the user, where it is not the output
+  std::optional<OpenedRecord> opened;        // read_tool_result: which earlier call it opened again
+  bool subagentStarted = false;
+
+  bool operator==(const ToolResult&) const = default;
 };
 
 }  // namespace tarv
