@@ -9,8 +9,8 @@ namespace tarv::xml {
 // For the inside of tagged prompt blocks and their attribute values.
 void writeEscaped(std::string& out, std::string_view text);
 std::string escaped(std::string_view text);
-// At most `limit` bytes of output, characters and references whole; tells whether all of the text went in.
-bool writeEscapedWithin(std::string& out, std::string_view text, std::size_t limit);
+// At most `limit` bytes, characters and references whole. The answer is the length of the whole escaped text.
+std::size_t writeEscapedWithin(std::string& out, std::string_view text, std::size_t limit);
 // Back again. A reference cut off by the end of the text is dropped.
 std::string unescape(std::string_view text);
 

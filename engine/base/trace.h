@@ -15,7 +15,7 @@ namespace tarv::log {
 
 namespace detail {
 extern constinit std::atomic<bool> active;
-void write(std::string_view scope, std::string_view format, fmt::format_args arguments);
+void write(std::string_view scope, fmt::string_view format, fmt::format_args arguments);
 }  // namespace detail
 
 inline bool enabled() {
@@ -40,7 +40,7 @@ struct EventContext {
 
 namespace detail {
 void writeEvent(const EventContext& context, std::string_view scope, std::string_view event,
-                std::string_view format, fmt::format_args arguments);
+                fmt::string_view format, fmt::format_args arguments);
 }  // namespace detail
 
 // "event=tool_started turn_id=7 ..." and the text, if any.

@@ -1,7 +1,5 @@
 #include "engine/base/utf8.h"
 
-#include <fmt/format.h>
-
 #include <cstring>
 
 namespace tarv::utf8 {
@@ -98,6 +96,12 @@ bool isValidUtf8Bounded(std::string_view text, std::size_t limit) {
   return !text.empty() && text.size() <= limit && utf8::isValid(text);
 }
 
+void writeByteEscape(std::string& out, char byte) {
+  constexpr char digits[] = "0123456789abcdef";
+  auto value = static_cast<unsigned char>(byte);
+  out.append({'\\', 'x', digits[value >> 4], digits[value & 15]});
+}
+
 std::string toValidUtf8(std::string_view text) {
   std::string out;
   out.reserve(text.size());
@@ -106,7 +110,7 @@ std::string toValidUtf8(std::string_view text) {
     auto [length, point] = utf8::decodeAt(text, i);
     if (length == 1 && point == 0xfffd) {
       out.append(text, done, i - done);
-      fmt::format_to(std::back_inserter(out), "\\x{:02x}", static_cast<unsigned char>(text[i]));
+      writeByteEscape(out, text[i]);
       done = i + 1;
     }
     i += length;
