@@ -12,7 +12,10 @@
 #include "native/clock.h"
 #include "native/handle.h"
 
-namespace tarv::native {
+namespace tarv {
+
+using native::Handle;
+using native::monotonicClock;
 
 struct CancelToken::State {
   std::atomic<bool> cancelled = false;
@@ -74,4 +77,4 @@ void CancelSource::cancel() noexcept {
   token_.state_->cancel();
 }
 
-}  // namespace tarv::native
+}  // namespace tarv

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <memory>
 
-namespace tarv::native {
+namespace tarv {
 
 class CancelToken {
  public:
@@ -38,4 +38,4 @@ class CancelSource {
   CancelToken token_;
 };
 
-}  // namespace tarv::native
+}  // namespace tarv

@@ -5,8 +5,11 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
+#include <thread>
 #include <vector>
 
+#include "native/cancel.h"
 #include "native/errors.h"
 #include "native/handle.h"
 
@@ -26,50 +29,53 @@ struct ExitStatus {
 };
 
 struct SpawnOptions {
-  std::vector<std::string> arguments;                   // the first is the program's path
-  std::string folder;                                   // empty: the current one
+  std::string program;                 // its path
+  std::vector<std::string> arguments;  // the first is the name that the program sees itself under
+  std::string folder;                  // empty: the current one
   std::optional<std::vector<std::string>> environment;  // NAME=value; absent: the process's own
   Stream input = Stream::ignore;
+  const Handle* inputFrom = nullptr;  // an open file or socket as its standard input, instead of `input`
   Stream output = Stream::ignore;
   Stream errorOutput = Stream::ignore;
 };
 
-// A started process, still ours to wait for.
-class Child {
- public:
-  Child() = default;
-  Child(Child&& other) noexcept;
-  Child& operator=(Child&& other) noexcept;
-  ~Child() = default;
-
-  int pid() const { return pid_; }
+// A started process. Its number stays its own until reap, so that it can be asked and signalled without
+// mixing it up with another.
+struct Child {
+  int pid = 0;
+  Handle ended;  // for poll: readable once the process has ended
   Handle input;  // our ends of the pipes that were asked for
   Handle output;
   Handle errorOutput;
 
-  // Nothing while it runs. Once it ended, always the same answer.
-  std::optional<ExitStatus> poll();
-  ExitStatus wait();
-
- private:
-  friend Result<Child> spawn(const SpawnOptions&);
-
-  int pid_ = 0;
-  std::optional<ExitStatus> ended_;
+  std::optional<ExitStatus> poll() const;  // nothing while it runs
+  ExitStatus wait() const;
+  void reap();  // waits for its end
 };
 
+// A program that can't be started is reported here, not by the child.
 Result<Child> spawn(const SpawnOptions& options);
 
-// Signals the process, its session and all its descendants, until none is left that was not signalled.
-// Harmless to repeat. `force` is SIGKILL, else SIGTERM.
+// Signals the process, all of its session and all their descendants. `force` is SIGKILL, repeated until none
+// is left; else SIGTERM, once. Harmless to repeat.
 void killTree(int pid, bool force);
+// Whether anything still runs in the session that the process began.
+bool sessionIsEmpty(int pid);
 
-// Ends this process as soon as that one has ended.
-void watchParent(int pid);
+// Ends this process, with status 0, as soon as another has ended.
+class ParentWatch {
+ public:
+  explicit ParentWatch(int pid);
+  ~ParentWatch() { stop_.cancel(); }
+
+ private:
+  CancelSource stop_;
+  std::jthread thread_;
+};
 
 int ownPid();
 
-// The program that a bare name stands for: a regular file with an x bit in one of PATH's folders.
+// The program that a bare name stands for: a regular file with an x bit in one of the folders of `path`.
 std::optional<std::string> findProgram(std::string_view name, std::string_view path);
 
 }  // namespace tarv::native

@@ -6,9 +6,6 @@
 
 namespace tarv {
 
-using native::CancelSource;
-using native::CancelToken;
-
 // TRY(checkCancelled(token)); leaves with Cancelled once the user wants the work to stop.
 inline Result<> checkCancelled(const CancelToken& token) {
   if (token.cancelled()) return fail(Error::Cancelled);

@@ -4,6 +4,8 @@
 
 #include "engine/base/cancel.h"
 #include "engine/base/env.h"
+#include "engine/base/error.h"
+#include "native/pipes.h"
 #include "native/process.h"
 
 namespace tarv::process {
@@ -16,51 +18,57 @@ struct StartOptions {
   std::string folder;                   // empty: the current one
   std::optional<env::Map> environment;  // absent: the engine's own
   Stream input = Stream::ignore;
+  const native::Handle* inputFrom = nullptr;  // an open file as standard input, instead of `input`
   Stream output = Stream::pipe;
   Stream errorOutput = Stream::pipe;
-  std::uint32_t owner = 0;  // for endOwned
+  std::uint32_t owner = 0;  // whose children terminateOwned ends together
 };
 
-// A running program. Letting go of it ends it and what it started.
+// A started program. Letting go of one that still runs ends it and all that it started.
 class Child {
  public:
-  Child(Child&&) noexcept;
-  Child& operator=(Child&&) noexcept;
-  ~Child();
+  Child(Child&&) = default;
+  Child& operator=(Child&& other) noexcept;
+  ~Child() { release(); }
 
-  int pid() const { return child_.pid(); }
-  native::Handle input;
-  native::Handle output;
-  native::Handle errorOutput;
+  int pid() const { return child_.pid; }
+  // Our ends of the pipes, for the caller to read, write, close or give to a native::PipeSet.
+  native::Handle& input() { return child_.input; }
+  native::Handle& output() { return child_.output; }
+  native::Handle& errorOutput() { return child_.errorOutput; }
 
   // How it ended, or nothing while it runs.
-  std::optional<ExitStatus> poll();
-  ExitStatus wait();
-  // Asks the whole tree to end (SIGTERM), or ends it at once.
-  void terminate(bool force);
+  std::optional<ExitStatus> poll() const { return child_.poll(); }
+  ExitStatus wait() const { return child_.wait(); }
+  // Waits at most so long (below zero: without limit), or until the token is cancelled.
+  std::optional<ExitStatus> waitFor(std::int64_t milliseconds, const CancelToken& cancel = {}) const;
+  // Asks the program and all that it started to end, or ends them at once. Harmless to repeat, also after its
+  // end.
+  void terminate(bool force) { native::killTree(pid(), force); }
 
  private:
-  friend Result<Child> startChild(const StartOptions&);
+  friend Result<Child> startChild(const StartOptions& options);
   explicit Child(native::Child child) : child_(std::move(child)) {}
+  void release();
 
   native::Child child_;
 };
 
-// Errors of the start are reported here, not by the child: FileNotFound, AccessDenied, InvalidExe ...; after
-// 512 children at once TooManyChildren.
+// A program that can't be started is reported here: FileNotFound, AccessDenied, InvalidExe ...
+// TooManyChildren with 512 running ones, Canceled once the engine has begun to exit.
 Result<Child> startChild(const StartOptions& options);
 
-// Ends every running child that was started for this owner.
-void endOwned(std::uint32_t owner);
+void terminateOwned(std::uint32_t owner);
+// For the engine's exit: ends every child and lets no other start.
+void terminateAll();
 
 struct RunOptions : StartOptions {
-  std::string inputText;  // fed to the program, whose input is a pipe then
+  std::string inputText;  // for its standard input, when there is any
   std::size_t outputLimit = SIZE_MAX;
   std::size_t errorLimit = SIZE_MAX;
-  bool cutAtLimit = false;     // keep the first bytes and go on, instead of StreamTooLong
-  std::int64_t timeoutMs = 0;  // 0: none
+  std::int64_t timeoutMs = -1;  // below zero: none
   CancelToken cancel;
-  bool wipe = false;  // the outputs may hold secrets: clear the memory they passed through
+  bool secret = false;  // leave no copy of the outputs in memory but the result; needs limits
 };
 
 struct ProcessResult {
@@ -71,7 +79,8 @@ struct ProcessResult {
   bool succeeded() const { return end.exitedWith(0); }
 };
 
-// Runs a program to its end. StreamTooLong, TimeoutExpired and Cancelled end it first.
+// Runs a program to its end and collects what it writes. StreamTooLong, Timeout and Cancelled end it with all
+// that it started.
 Result<ProcessResult> run(const RunOptions& options);
 
 }  // namespace tarv::process
