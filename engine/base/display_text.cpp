@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "engine/base/home.h"
 #include "engine/base/text.h"
 #include "engine/base/utf8.h"
 
@@ -79,6 +80,10 @@ std::string allocSanitized(std::string_view text, bool singleLine) {
   out.reserve(text.size());
   writeSafe(out, text, singleLine ? Form::singleLine : Form::lines);
   return out;
+}
+
+void writeDisplayText(std::string& out, std::string_view text) {
+  writeSanitized(out, paths::abbreviateHome(text));
 }
 
 }  // namespace terminal
