@@ -4,18 +4,21 @@
 #include <chrono>
 #include <optional>
 
+#include "engine/base/cancel.h"
 #include "engine/base/error.h"
 
 namespace tarv {
 
-class CancelToken;
-
 struct CallControl {
   std::optional<std::chrono::steady_clock::time_point> deadline;
-  const CancelToken* cancel = nullptr;  // outlives the call; null: nobody can cancel
+  CancelToken cancel;
 
   // Errors: Cancelled (tested first), TimedOut.
-  Result<> check() const;
+  Result<> check() const {
+    if (cancel.cancelled()) return fail(Error::Cancelled);
+    if (deadline && std::chrono::steady_clock::now() >= *deadline) return fail(Error::TimedOut);
+    return {};
+  }
 };
 
 }  // namespace tarv

@@ -115,9 +115,9 @@ struct ArgumentProblem {
 };
 
 // A plain value; the rows of built-in tools are constants, each beside its tool. Rows of host tools are made
-// at run time, and their texts live in the host's list of tools.
+// at run time from the host's list of tools, which keeps their texts.
 struct ToolDef {
-  ToolText text;
+  const ToolText* text = nullptr;
   std::string_view subjectLabel;  // "file"; may be empty
   std::string_view present;       // "Reading"
   std::string_view past;          // "Read"
@@ -146,7 +146,7 @@ struct ToolDef {
   // The action that a call without one must mean; empty when it could be several.
   std::string_view (*inferAction)(const json::Value& arguments) = nullptr;
 
-  std::string_view name() const { return text.name; }
+  std::string_view name() const { return text->name; }
 
   // The first row of that name; null when there is none.
   static const ToolDef* find(std::span<const ToolDef> tools, std::string_view name);

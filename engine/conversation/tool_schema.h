@@ -1,12 +1,13 @@
-// The texts and parameter schemas of the built-in tools: one constant table, written into every request.
+// What a tool tells the model about its arguments.
 #pragma once
 
 #include <cstdint>
-#include <limits>
 #include <optional>
 #include <span>
 #include <string>
 #include <string_view>
+
+#include "engine/base/json.h"
 
 namespace tarv {
 
@@ -35,11 +36,29 @@ struct ObjectSchema {
   std::optional<std::uint32_t> maxProperties = {};
 };
 
-// How a tool presents itself to the model.
+// How a tool presents itself to the model. The texts of all built-in tools stand in tool_texts.h.
 struct ToolText {
   std::string_view name;
   std::string_view description;
   const ObjectSchema* parameters = nullptr;  // null: a host tool's, kept as JSON beside it
 };
+
+namespace toolSchema {
+
+// As a JSON Schema object; null is the schema of an object without members.
+void writeJsonSchema(json::JsonWriter& out, const ObjectSchema* schema, std::string_view description = {});
+
+// {"type":"function","name":…,"description":…,"inputSchema":…}
+void writeFunctionSchema(json::JsonWriter& out, const ToolText& tool);
+
+// Descriptions go out in 1024 bytes at most; a cut one ends with "... [truncated]".
+std::string clippedText(std::string_view text);
+
+}  // namespace toolSchema
+
+namespace tools {
+// 1 to 64 letters, digits, '_' or '-': fit for every provider as the name of a tool or the id of a call.
+bool isProviderSafeName(std::string_view name);
+}  // namespace tools
 
 }  // namespace tarv

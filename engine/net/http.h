@@ -10,13 +10,10 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/base/cancel.h"
 #include "engine/base/error.h"
 #include "engine/base/secret_string.h"
 #include "engine/net/byte_source.h"
-
-namespace tarv {
-class CancelToken;
-}
 
 namespace tarv::net {
 
