@@ -41,9 +41,11 @@ class Deadline {
 
 }  // namespace
 
+void ignoreBrokenPipes() { ::signal(SIGPIPE, SIG_IGN); }
+
 Result<Pipe> makePipe() {
   static std::once_flag ignored;
-  std::call_once(ignored, [] { ::signal(SIGPIPE, SIG_IGN); });
+  std::call_once(ignored, ignoreBrokenPipes);
   int ends[2];
   if (::pipe2(ends, O_CLOEXEC) < 0) return lastFailure();
   Pipe pipe{aboveStreams(ends[0]), aboveStreams(ends[1])};

@@ -13,6 +13,10 @@
 
 namespace tarv::native {
 
+// From now on a write to a pipe or socket whose reader is gone fails with EPIPE instead of ending this process. A
+// child's own writes are not affected.
+void ignoreBrokenPipes();
+
 struct Pipe {
   Handle read;
   Handle write;
