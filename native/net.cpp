@@ -21,7 +21,7 @@ Result<> waitFor(const Handle& socket, short events, int milliseconds) {
 
 }  // namespace
 
-Result<Handle> listenOnLoopback(std::uint16_t port) {
+Result<Handle> listenOnLoopback(std::uint16_t port, int waiting) {
   Handle socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
   if (!socket) return lastFailure();
   // Without this a port stays taken for a minute after its last connection.
@@ -32,7 +32,7 @@ Result<Handle> listenOnLoopback(std::uint16_t port) {
   address.sin_port = htons(port);
   address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
   if (bind(socket.fd(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) return lastFailure();
-  if (listen(socket.fd(), 128) != 0) return lastFailure();
+  if (listen(socket.fd(), waiting) != 0) return lastFailure();
   return socket;
 }
 
@@ -46,7 +46,7 @@ Result<std::uint16_t> localPort(const Handle& socket) {
 Result<Handle> acceptConnection(const Handle& listener, int milliseconds) {
   for (;;) {
     if (auto ready = waitFor(listener, POLLIN, milliseconds); !ready) return std::unexpected(ready.error());
-    Handle connection(accept4(listener.fd(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
+    Handle connection(accept4(listener.fd(), nullptr, nullptr, SOCK_CLOEXEC));
     if (connection) {
       const int yes = 1;
       setsockopt(connection.fd(), IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
@@ -82,6 +82,8 @@ Result<> sendAll(const Handle& socket, std::string_view bytes, int milliseconds)
   return {};
 }
 
-void shutDown(const Handle& socket) { shutdown(socket.fd(), SHUT_RDWR); }
+void shutDown(const Handle& socket) {
+  shutdown(socket.fd(), SHUT_RDWR);
+}
 
 }  // namespace tarv::native

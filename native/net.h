@@ -12,8 +12,8 @@ namespace tarv::native {
 
 inline constexpr int forever = -1;
 
-// Listens on 127.0.0.1; port 0 takes a free one.
-Result<Handle> listenOnLoopback(std::uint16_t port = 0);
+// Listens on 127.0.0.1; port 0 takes a free one. `waiting` connections may stand in line to be accepted.
+Result<Handle> listenOnLoopback(std::uint16_t port = 0, int waiting = 128);
 Result<std::uint16_t> localPort(const Handle& socket);
 
 // All of these fail with ETIMEDOUT when nothing has happened for that many milliseconds.

@@ -10,6 +10,7 @@ class SecretString {
  public:
   SecretString() = default;
   explicit SecretString(std::string_view text) : text_(text) {}
+  explicit SecretString(const char* text) : text_(text) {}
   // Takes the text over and clears what it leaves behind.
   explicit SecretString(std::string&& text) : text_(text) { wipe(text); }
   SecretString(const SecretString&) = default;

@@ -3,17 +3,19 @@
 #include <algorithm>
 #include <charconv>
 
-#include "engine/base/text.h"
 #include "engine/config/value_words.h"
 
 namespace tarv::providers {
 namespace {
 
-using text::isDigit;
-using text::isLetter;
-
+bool isDigit(char c) {
+  return c >= '0' && c <= '9';
+}
+bool isLetter(char c) {
+  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
+}
 bool isHexDigit(char c) {
-  return text::hexValue(c) >= 0;
+  return isDigit(c) || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F');
 }
 
 // Hands each piece between separators to `accept`, until it refuses one.
@@ -130,7 +132,7 @@ Result<> checkBaseUrl(std::string_view url) {
   }
 
   const bool local = host == "localhost" || host == "127.0.0.1" || host == "[::1]";
-  if (!text::equalsIgnoreCase(scheme, "https") && !(text::equalsIgnoreCase(scheme, "http") && local)) {
+  if (!settings::sameWord(scheme, "https") && !(settings::sameWord(scheme, "http") && local)) {
     return fail(Error::InsecureBaseUrl);
   }
   if (!isPath(rest.substr(slash))) return fail(Error::InvalidBaseUrl);

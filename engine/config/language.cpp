@@ -2,7 +2,6 @@
 
 #include <string>
 
-#include "engine/base/text.h"
 #include "engine/config/value_words.h"
 
 namespace tarv::locale {
@@ -20,11 +19,12 @@ std::optional<UiLanguage> languageFromValue(std::string_view value) {
                {"pl", UiLanguage::polish},     {"uk", UiLanguage::ukrainian},  {"id", UiLanguage::indonesian},
                {"in", UiLanguage::indonesian}, {"vi", UiLanguage::vietnamese}};
 
-  value = text::trim(value);
+  value = settings::trimmed(value);
   value = value.substr(0, value.find_first_of(".@"));
   if (value.empty() || value.size() > 32) return {};
   std::string name;
-  for (const char c : value) name.push_back(c == '_' ? '-' : text::toLower(c));
+  for (const char c : value)
+    name.push_back(c == '_' ? '-' : c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c);
 
   const std::string_view language = std::string_view(name).substr(0, name.find('-'));
   if (language == "zh") {

@@ -33,7 +33,9 @@ struct Request {
   std::string url;  // http or https
   // Sent in this order after the standard ones. "User-Agent: tarv/0.0.20" goes out unless one stands here.
   std::vector<Header> headers;
-  std::string_view body;  // must stay until the response head has arrived; sent with its Content-Length
+  std::string_view body;  // must outlive the exchange; sent with its Content-Length
+  std::string address;    // of the server, when the caller has looked its name up and checked it
+  // Of a GET, at most 3. Never from https to http; another host gets no header that may hold a secret.
   bool followRedirects = false;
   bool acceptCompressed = false;  // asks for gzip, brotli and zstd; the body is decoded either way
 
@@ -56,7 +58,9 @@ struct ResponseHead {
 };
 
 // Where an exchange stands, or stood when it ended: says which limit a Timeout has broken.
-enum class Stage : std::uint8_t { connecting, waiting, streaming, ended };
+enum class Stage : std::uint8_t { connecting, waiting, streaming };
+
+class Transfer;
 
 // One request and its response. Connections are kept for the next exchange with the same server.
 class Exchange final : public ByteSource {
@@ -86,8 +90,7 @@ class Exchange final : public ByteSource {
   bool connectionReused() const;
 
  private:
-  struct State;
-  std::unique_ptr<State> state_;
+  std::unique_ptr<Transfer> transfer_;
 };
 
 struct Response {
@@ -100,8 +103,8 @@ struct Response {
 Result<Response> requestCancellable(const Request& request, std::size_t bodyLimit);
 
 // Loads the HTTP library on a thread of its own, so that the first exchange need not wait for it.
-// Worth calling as soon as a command knows that it will talk to a model. Harmless to repeat.
-void warmUp();
+// Worth calling as soon as a command knows which server it will talk to. Only the first call does anything.
+void warmUp(std::string_view url);
 
 // "Bearer " and the token.
 SecretString bearer(const SecretString& token);

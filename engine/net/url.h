@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdint>
 #include <optional>
+#include <string>
 #include <string_view>
 
 namespace tarv::net {
@@ -49,5 +50,8 @@ bool isLoopbackHost(std::string_view host);  // exactly the three hosts above
 bool hasBadPort(std::string_view url);
 // The text's authority begins with "[" and is no bracketed host with at most a valid port.
 bool hasBadBrackets(std::string_view url);
+
+// "%41" becomes "A"; a "%" without two hexadecimal digits stays.
+std::string percentDecode(std::string_view escaped);
 
 }  // namespace tarv::net

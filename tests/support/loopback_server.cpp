@@ -7,7 +7,9 @@
 
 namespace tarv::test {
 
-bool Connection::send(std::string_view bytes) { return native::sendAll(socket_, bytes).has_value(); }
+bool Connection::send(std::string_view bytes) {
+  return native::sendAll(socket_, bytes).has_value();
+}
 
 bool Connection::fill() {
   char piece[16384];

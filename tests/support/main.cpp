@@ -10,7 +10,8 @@ namespace {
 
 ModelAnswer playTask(const ModelRequest& request) {
   const std::string result = request.toolResult();
-  std::printf("%s %s, last tool result: %.60s\n", request.method.c_str(), request.path.c_str(), result.c_str());
+  std::printf("%s %s, last tool result: %.60s\n", request.method.c_str(), request.path.c_str(),
+              result.c_str());
   std::fflush(stdout);
   return say("Hello! I am a scripted model on this machine: I only play a script.");
 }

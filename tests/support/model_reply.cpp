@@ -11,8 +11,12 @@ std::string quoted(std::string_view text) {
   return out;
 }
 
-std::string textOf(std::string_view text) { return std::string(text); }
-std::string textOf(int number) { return std::to_string(number); }
+std::string textOf(std::string_view text) {
+  return std::string(text);
+}
+std::string textOf(int number) {
+  return std::to_string(number);
+}
 
 template <class... T>
 std::string join(const T&... parts) {
@@ -39,14 +43,16 @@ class ResponsesWriter : public WireWriter {
   ResponsesWriter(std::string model, int number) : model_(std::move(model)), id_(join("resp_", number)) {}
 
   std::string begin(const ModelAnswer&) override {
-    return event("response.created", join("\"response\":{\"id\":", quoted(id_), ",\"object\":\"response\",\"status\":",
-                                          "\"in_progress\",\"model\":", quoted(model_), ",\"output\":[]}"));
+    return event("response.created",
+                 join("\"response\":{\"id\":", quoted(id_), ",\"object\":\"response\",\"status\":",
+                      "\"in_progress\",\"model\":", quoted(model_), ",\"output\":[]}"));
   }
 
   std::string text(std::string_view delta) override {
     std::string out = open(Block::text);
     text_ += delta;
-    return out + event("response.output_text.delta", join(place(), ",\"content_index\":0,\"delta\":", quoted(delta)));
+    return out + event("response.output_text.delta",
+                       join(place(), ",\"content_index\":0,\"delta\":", quoted(delta)));
   }
 
   std::string reasoning(std::string_view delta) override {
@@ -60,22 +66,24 @@ class ResponsesWriter : public WireWriter {
     std::string out = open(Block::none);
     itemId_ = join("fc_", id_, "_", index_);
     const auto item = [&](std::string_view status, std::string_view given) {
-      return join("{\"type\":\"function_call\",\"id\":", quoted(itemId_), ",\"call_id\":", quoted(id), ",\"name\":",
-                  quoted(tool), ",\"arguments\":", quoted(given), ",\"status\":\"", status, "\"}");
+      return join("{\"type\":\"function_call\",\"id\":", quoted(itemId_), ",\"call_id\":", quoted(id),
+                  ",\"name\":", quoted(tool), ",\"arguments\":", quoted(given), ",\"status\":\"", status,
+                  "\"}");
     };
     out += added(item("in_progress", ""));
     const auto [first, second] = halves(arguments);
     for (const auto piece : {first, second}) {
       out += event("response.function_call_arguments.delta", join(place(), ",\"delta\":", quoted(piece)));
     }
-    out += event("response.function_call_arguments.done", join(place(), ",\"arguments\":", quoted(arguments)));
+    out +=
+        event("response.function_call_arguments.done", join(place(), ",\"arguments\":", quoted(arguments)));
     return out + done(item("completed", arguments));
   }
 
   std::string error(std::string_view code, std::string_view message) override {
-    return event("response.failed",
-                 join("\"response\":{\"id\":", quoted(id_), ",\"status\":\"failed\",\"error\":{\"code\":", quoted(code),
-                      ",\"message\":", quoted(message), "}}"));
+    return event("response.failed", join("\"response\":{\"id\":", quoted(id_),
+                                         ",\"status\":\"failed\",\"error\":{\"code\":", quoted(code),
+                                         ",\"message\":", quoted(message), "}}"));
   }
 
   std::string end(const ModelAnswer& answer) override {
@@ -83,21 +91,23 @@ class ResponsesWriter : public WireWriter {
     const bool whole = answer.finishReason.empty();
     const std::string status = whole ? "completed" : "incomplete";
     const std::string reason = answer.finishReason == "length" ? "max_output_tokens" : answer.finishReason;
-    const std::string details = whole ? "" : join(",\"incomplete_details\":{\"reason\":", quoted(reason), "}");
-    return out + event("response." + status,
-                       join("\"response\":{\"id\":", quoted(id_), ",\"object\":\"response\",\"status\":", quoted(status),
-                            ",\"model\":", quoted(model_), details, ",\"output\":[", items_,
-                            "],\"usage\":{\"input_tokens\":", answer.inputTokens,
-                            ",\"input_tokens_details\":{\"cached_tokens\":", answer.cachedTokens,
-                            "},\"output_tokens\":", answer.outputTokens,
-                            ",\"output_tokens_details\":{\"reasoning_tokens\":", answer.reasoningTokens,
-                            "},\"total_tokens\":", answer.inputTokens + answer.outputTokens, "}}"));
+    const std::string details =
+        whole ? "" : join(",\"incomplete_details\":{\"reason\":", quoted(reason), "}");
+    return out +
+           event("response." + status,
+                 join("\"response\":{\"id\":", quoted(id_),
+                      ",\"object\":\"response\",\"status\":", quoted(status), ",\"model\":", quoted(model_),
+                      details, ",\"output\":[", items_, "],\"usage\":{\"input_tokens\":", answer.inputTokens,
+                      ",\"input_tokens_details\":{\"cached_tokens\":", answer.cachedTokens,
+                      "},\"output_tokens\":", answer.outputTokens,
+                      ",\"output_tokens_details\":{\"reasoning_tokens\":", answer.reasoningTokens,
+                      "},\"total_tokens\":", answer.inputTokens + answer.outputTokens, "}}"));
   }
 
  private:
   std::string event(const std::string& type, const std::string& members) {
-    return join("event: ", type, "\ndata: {\"type\":", quoted(type), ",\"sequence_number\":", sequence_++, ",", members,
-                "}\n\n");
+    return join("event: ", type, "\ndata: {\"type\":", quoted(type), ",\"sequence_number\":", sequence_++,
+                ",", members, "}\n\n");
   }
   std::string place() const { return join("\"item_id\":", quoted(itemId_), ",\"output_index\":", index_); }
   std::string added(const std::string& item) {
@@ -113,7 +123,8 @@ class ResponsesWriter : public WireWriter {
                 "\",\"role\":\"assistant\",\"content\":[", content, "]}");
   }
   std::string reasoningItem(const std::string& summary, std::string_view kept) const {
-    return join("{\"type\":\"reasoning\",\"id\":", quoted(itemId_), ",\"summary\":[", summary, "]", kept, "}");
+    return join("{\"type\":\"reasoning\",\"id\":", quoted(itemId_), ",\"summary\":[", summary, "]", kept,
+                "}");
   }
 
   // Closes the open block unless it is of this kind, and opens one of this kind.
@@ -121,13 +132,16 @@ class ResponsesWriter : public WireWriter {
     if (block_ == kind) return {};
     std::string out;
     if (block_ == Block::text) {
-      const std::string part = join("{\"type\":\"output_text\",\"text\":", quoted(text_), ",\"annotations\":[]}");
-      out += event("response.output_text.done", join(place(), ",\"content_index\":0,\"text\":", quoted(text_)));
+      const std::string part =
+          join("{\"type\":\"output_text\",\"text\":", quoted(text_), ",\"annotations\":[]}");
+      out +=
+          event("response.output_text.done", join(place(), ",\"content_index\":0,\"text\":", quoted(text_)));
       out += event("response.content_part.done", join(place(), ",\"content_index\":0,\"part\":", part));
       out += done(message("completed", part));
     } else if (block_ == Block::reasoning) {
       const std::string part = join("{\"type\":\"summary_text\",\"text\":", quoted(text_), "}");
-      out += event("response.reasoning_summary_part.done", join(place(), ",\"summary_index\":0,\"part\":", part));
+      out += event("response.reasoning_summary_part.done",
+                   join(place(), ",\"summary_index\":0,\"part\":", part));
       out += done(reasoningItem(part, ",\"encrypted_content\":\"sealed-" + itemId_ + "\""));
     }
     block_ = kind;
@@ -136,8 +150,9 @@ class ResponsesWriter : public WireWriter {
     itemId_ = join(kind == Block::text ? "msg_" : "rs_", id_, "_", index_);
     if (kind == Block::reasoning) return out + added(reasoningItem("", ""));
     out += added(message("in_progress", ""));
-    return out + event("response.content_part.added",
-                       join(place(), ",\"content_index\":0,\"part\":{\"type\":\"output_text\",\"text\":\"\"}"));
+    return out +
+           event("response.content_part.added",
+                 join(place(), ",\"content_index\":0,\"part\":{\"type\":\"output_text\",\"text\":\"\"}"));
   }
 
   std::string model_, id_, itemId_, text_, items_;
@@ -150,11 +165,12 @@ class MessagesWriter : public WireWriter {
   MessagesWriter(std::string model, int number) : model_(std::move(model)), id_(join("msg_", number)) {}
 
   std::string begin(const ModelAnswer& answer) override {
-    return event("message_start",
-                 join("\"message\":{\"id\":", quoted(id_), ",\"type\":\"message\",\"role\":\"assistant\",\"model\":",
-                      quoted(model_), ",\"content\":[],\"stop_reason\":null,\"usage\":{\"input_tokens\":",
-                      answer.inputTokens - answer.cachedTokens, ",\"cache_read_input_tokens\":", answer.cachedTokens,
-                      ",\"cache_creation_input_tokens\":0,\"output_tokens\":1}}"));
+    return event(
+        "message_start",
+        join("\"message\":{\"id\":", quoted(id_), ",\"type\":\"message\",\"role\":\"assistant\",\"model\":",
+             quoted(model_), ",\"content\":[],\"stop_reason\":null,\"usage\":{\"input_tokens\":",
+             answer.inputTokens - answer.cachedTokens, ",\"cache_read_input_tokens\":", answer.cachedTokens,
+             ",\"cache_creation_input_tokens\":0,\"output_tokens\":1}}"));
   }
   std::string text(std::string_view delta) override {
     std::string out = open(Block::text, "{\"type\":\"text\",\"text\":\"\"}");
@@ -166,7 +182,8 @@ class MessagesWriter : public WireWriter {
   }
   std::string call(std::string_view id, std::string_view tool, std::string_view arguments) override {
     std::string out = close();
-    out += start(join("{\"type\":\"tool_use\",\"id\":", quoted(id), ",\"name\":", quoted(tool), ",\"input\":{}}"));
+    out += start(
+        join("{\"type\":\"tool_use\",\"id\":", quoted(id), ",\"name\":", quoted(tool), ",\"input\":{}}"));
     const auto [first, second] = halves(arguments);
     out += blockDelta("input_json_delta", "partial_json", first);
     out += blockDelta("input_json_delta", "partial_json", second);
@@ -181,8 +198,9 @@ class MessagesWriter : public WireWriter {
                                : hasCalls(answer)                        ? "tool_use"
                                                                          : "end_turn";
     return close() +
-           event("message_delta", join("\"delta\":{\"stop_reason\":", quoted(reason), ",\"stop_sequence\":null},",
-                                       "\"usage\":{\"output_tokens\":", answer.outputTokens, "}")) +
+           event("message_delta",
+                 join("\"delta\":{\"stop_reason\":", quoted(reason), ",\"stop_sequence\":null},",
+                      "\"usage\":{\"output_tokens\":", answer.outputTokens, "}")) +
            "event: message_stop\ndata: {\"type\":\"message_stop\"}\n\n";
   }
 
@@ -202,7 +220,8 @@ class MessagesWriter : public WireWriter {
     if (block_ == Block::none) return {};
     const bool signs = block_ == Block::reasoning;
     block_ = Block::none;
-    std::string out = signs ? blockDelta("signature_delta", "signature", join("signed-", id_, "-", index_)) : "";
+    std::string out =
+        signs ? blockDelta("signature_delta", "signature", join("signed-", id_, "-", index_)) : "";
     return out += stop();
   }
   std::string open(Block kind, const std::string& block) {
@@ -223,14 +242,17 @@ class ChatWriter : public WireWriter {
 
   std::string begin(const ModelAnswer&) override { return delta("\"role\":\"assistant\",\"content\":\"\""); }
   std::string text(std::string_view piece) override { return delta("\"content\":" + quoted(piece)); }
-  std::string reasoning(std::string_view piece) override { return delta("\"reasoning_content\":" + quoted(piece)); }
+  std::string reasoning(std::string_view piece) override {
+    return delta("\"reasoning_content\":" + quoted(piece));
+  }
   std::string call(std::string_view id, std::string_view tool, std::string_view arguments) override {
     const auto [first, second] = halves(arguments);
     const int index = calls_++;
     return delta(join("\"tool_calls\":[{\"index\":", index, ",\"id\":", quoted(id),
-                      ",\"type\":\"function\",\"function\":{\"name\":", quoted(tool), ",\"arguments\":", quoted(first),
-                      "}}]")) +
-           delta(join("\"tool_calls\":[{\"index\":", index, ",\"function\":{\"arguments\":", quoted(second), "}}]"));
+                      ",\"type\":\"function\",\"function\":{\"name\":", quoted(tool),
+                      ",\"arguments\":", quoted(first), "}}]")) +
+           delta(join("\"tool_calls\":[{\"index\":", index, ",\"function\":{\"arguments\":", quoted(second),
+                      "}}]"));
   }
   std::string error(std::string_view code, std::string_view message) override {
     return join("data: {\"error\":{\"code\":", quoted(code), ",\"message\":", quoted(message), "}}\n\n");
@@ -243,14 +265,16 @@ class ChatWriter : public WireWriter {
            chunk("", join(",\"usage\":{\"prompt_tokens\":", answer.inputTokens, ",\"completion_tokens\":",
                           answer.outputTokens, ",\"total_tokens\":", answer.inputTokens + answer.outputTokens,
                           ",\"prompt_tokens_details\":{\"cached_tokens\":", answer.cachedTokens,
-                          "},\"completion_tokens_details\":{\"reasoning_tokens\":", answer.reasoningTokens, "}}")) +
+                          "},\"completion_tokens_details\":{\"reasoning_tokens\":", answer.reasoningTokens,
+                          "}}")) +
            "data: [DONE]\n\n";
   }
 
  private:
   std::string chunk(const std::string& choice, const std::string& more) const {
-    return join("data: {\"id\":", quoted(id_), ",\"object\":\"chat.completion.chunk\",\"created\":1,\"model\":",
-                quoted(model_), ",\"choices\":[", choice, "]", more, "}\n\n");
+    return join("data: {\"id\":", quoted(id_),
+                ",\"object\":\"chat.completion.chunk\",\"created\":1,\"model\":", quoted(model_),
+                ",\"choices\":[", choice, "]", more, "}\n\n");
   }
   std::string delta(const std::string& members) const {
     return chunk("{\"index\":0,\"delta\":{" + members + "},\"finish_reason\":null}", "");
@@ -268,8 +292,7 @@ class GatewayWriter : public WireWriter {
   }
 
   std::string begin(const ModelAnswer&) override {
-    return part("start", "") +
-           part("response-metadata", join(",\"modelId\":", quoted(model_), metadata()));
+    return part("start", "") + part("response-metadata", join(",\"modelId\":", quoted(model_), metadata()));
   }
   std::string text(std::string_view delta) override {
     std::string out = open(Block::text);
@@ -284,10 +307,11 @@ class GatewayWriter : public WireWriter {
     const std::string named = join(",\"id\":", quoted(id));
     out += part("tool-input-start", join(named, ",\"toolName\":", quoted(tool)));
     const auto [first, second] = halves(arguments);
-    for (const auto half : {first, second}) out += part("tool-input-delta", join(named, ",\"delta\":", quoted(half)));
+    for (const auto half : {first, second})
+      out += part("tool-input-delta", join(named, ",\"delta\":", quoted(half)));
     out += part("tool-input-end", named);
-    return out + part("tool-call", join(",\"toolCallId\":", quoted(id), ",\"toolName\":", quoted(tool), ",\"input\":",
-                                        quoted(arguments)));
+    return out + part("tool-call", join(",\"toolCallId\":", quoted(id), ",\"toolName\":", quoted(tool),
+                                        ",\"input\":", quoted(arguments)));
   }
   std::string error(std::string_view code, std::string_view message) override {
     return part("error", join(",\"code\":", quoted(code), ",\"message\":", quoted(message))) +
@@ -301,8 +325,9 @@ class GatewayWriter : public WireWriter {
     return open(Block::none) +
            part("finish", join(",\"finishReason\":{\"unified\":", quoted(reason), ",\"raw\":", quoted(reason),
                                "},\"usage\":{\"inputTokens\":{\"total\":", answer.inputTokens,
-                               ",\"cacheRead\":", answer.cachedTokens, "},\"outputTokens\":{\"total\":",
-                               answer.outputTokens, ",\"reasoning\":", answer.reasoningTokens, "}}", metadata())) +
+                               ",\"cacheRead\":", answer.cachedTokens,
+                               "},\"outputTokens\":{\"total\":", answer.outputTokens,
+                               ",\"reasoning\":", answer.reasoningTokens, "}}", metadata())) +
            "data: [DONE]\n\n";
   }
 
@@ -310,7 +335,9 @@ class GatewayWriter : public WireWriter {
   static std::string part(std::string_view type, const std::string& members) {
     return join("data: {\"type\":", quoted(type), members, "}\n\n");
   }
-  std::string metadata() const { return join(",\"providerMetadata\":{\"gateway\":{\"generationId\":", quoted(id_), "}}"); }
+  std::string metadata() const {
+    return join(",\"providerMetadata\":{\"gateway\":{\"generationId\":", quoted(id_), "}}");
+  }
   std::string blockId() const { return join(",\"id\":\"", number_, "-", index_, "\""); }
   std::string piece(std::string_view type, std::string_view delta) const {
     return part(type, join(blockId(), ",\"delta\":", quoted(delta)));
@@ -320,8 +347,9 @@ class GatewayWriter : public WireWriter {
     std::string out;
     if (block_ == Block::text) out = part("text-end", blockId());
     if (block_ == Block::reasoning) {
-      out = part("reasoning-end", join(blockId(), ",\"providerMetadata\":{\"anthropic\":{\"signature\":\"signed-",
-                                       number_, "-", index_, "\"}}"));
+      out = part("reasoning-end",
+                 join(blockId(), ",\"providerMetadata\":{\"anthropic\":{\"signature\":\"signed-", number_,
+                      "-", index_, "\"}}"));
     }
     block_ = kind;
     if (kind == Block::none) return out;
@@ -351,10 +379,14 @@ ModelAnswer silence() {
 
 std::unique_ptr<WireWriter> makeWireWriter(Wire wire, std::string model, int number) {
   switch (wire) {
-    case Wire::responses: return std::make_unique<ResponsesWriter>(std::move(model), number);
-    case Wire::messages: return std::make_unique<MessagesWriter>(std::move(model), number);
-    case Wire::chatCompletions: return std::make_unique<ChatWriter>(std::move(model), number);
-    case Wire::gateway: return std::make_unique<GatewayWriter>(std::move(model), number);
+    case Wire::responses:
+      return std::make_unique<ResponsesWriter>(std::move(model), number);
+    case Wire::messages:
+      return std::make_unique<MessagesWriter>(std::move(model), number);
+    case Wire::chatCompletions:
+      return std::make_unique<ChatWriter>(std::move(model), number);
+    case Wire::gateway:
+      return std::make_unique<GatewayWriter>(std::move(model), number);
   }
   return nullptr;
 }

@@ -71,8 +71,12 @@ struct ModelAnswer {
   }
 };
 
-inline ModelAnswer say(std::string text) { return ModelAnswer().say(std::move(text)); }
-inline ModelAnswer think(std::string text) { return ModelAnswer().think(std::move(text)); }
+inline ModelAnswer say(std::string text) {
+  return ModelAnswer().say(std::move(text));
+}
+inline ModelAnswer think(std::string text) {
+  return ModelAnswer().think(std::move(text));
+}
 inline ModelAnswer call(std::string tool, std::string arguments) {
   return ModelAnswer().call(std::move(tool), std::move(arguments));
 }

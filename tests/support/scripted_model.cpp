@@ -1,9 +1,9 @@
 #include "tests/support/scripted_model.h"
 
-#include <strings.h>
-
 #include <cstdio>
 #include <cstdlib>
+
+#include "engine/base/text.h"
 
 namespace tarv::test {
 namespace {
@@ -25,13 +25,14 @@ std::optional<ModelRequest> readRequest(Connection& connection) {
   request.method = head.substr(0, head.find(' '));
   const auto pathAt = request.method.size() + 1;
   request.path = head.substr(pathAt, head.find(' ', pathAt) - pathAt);
-  for (std::size_t at = head.find("\r\n") + 2; at + 2 < head.size();) {
-    const auto end = head.find("\r\n", at), colon = head.find(':', at);
-    request.headers.emplace_back(head.substr(at, colon - at),
-                                 head.substr(head.find_first_not_of(' ', colon + 1), end - colon - 2));
-    at = end + 2;
+  std::string_view lines = std::string_view(head).substr(head.find('\n') + 1);
+  while (!lines.empty()) {
+    auto value = text::trim(text::next(lines, '\n'));
+    const auto name = text::next(value, ':');
+    if (!name.empty()) request.headers.emplace_back(name, text::trim(value));
   }
-  if (!request.header("Expect").empty() && !connection.send("HTTP/1.1 100 Continue\r\n\r\n")) return std::nullopt;
+  if (!request.header("Expect").empty() && !connection.send("HTTP/1.1 100 Continue\r\n\r\n"))
+    return std::nullopt;
   const auto size = std::strtoull(request.header("Content-Length").c_str(), nullptr, 10);
   request.body = connection.readExactly(size);
   if (request.body.size() != size) return std::nullopt;
@@ -47,11 +48,12 @@ std::string headText(int status, const std::vector<std::pair<std::string, std::s
   return head + "\r\n";
 }
 
-bool sendWhole(Connection& connection, int status, const std::vector<std::pair<std::string, std::string>>& headers,
-               const std::string& body) {
-  return connection.send(headText(status, headers, "Content-Type: application/json\r\nContent-Length: " +
-                                                       std::to_string(body.size())) +
-                         body);
+bool sendWhole(Connection& connection, int status,
+               const std::vector<std::pair<std::string, std::string>>& headers, const std::string& body) {
+  return connection.send(
+      headText(status, headers,
+               "Content-Type: application/json\r\nContent-Length: " + std::to_string(body.size())) +
+      body);
 }
 
 bool sendChunk(Connection& connection, const std::string& text) {
@@ -101,7 +103,7 @@ void findToolResult(const json::Value& value, std::string& last) {
 
 std::string ModelRequest::header(std::string_view name) const {
   for (const auto& [key, value] : headers) {
-    if (key.size() == name.size() && strncasecmp(key.data(), name.data(), name.size()) == 0) return value;
+    if (text::equalsIgnoreCase(key, name)) return value;
   }
   return {};
 }
@@ -116,10 +118,11 @@ std::string ModelRequest::toolResult() const {
 
 ScriptedModel::ScriptedModel(std::initializer_list<Step> steps, std::uint16_t port)
     : steps_(steps),
-      served_{{"/models",
-               {200,
-                R"({"object":"list","data":[{"id":"scripted","object":"model","type":"language","name":"Scripted",)"
-                R"("context_window":200000,"max_tokens":32000,"tags":["tool-use","reasoning","vision"]}]})"}}},
+      served_{
+          {"/models",
+           {200,
+            R"({"object":"list","data":[{"id":"scripted","object":"model","type":"language","name":"Scripted",)"
+            R"("context_window":200000,"max_tokens":32000,"tags":["tool-use","reasoning","vision"]}]})"}}},
       server_([this](Connection& connection) { converse(connection); }, port) {}
 
 void ScriptedModel::add(Step step) {
@@ -172,7 +175,8 @@ void ScriptedModel::converse(Connection& connection) {
       requests_.push_back(*request);
       number = static_cast<int>(requests_.size());
     }
-    const auto answer = step ? (*step)(*request) : failure(500, R"({"error":{"message":"The script is over."}})");
+    const auto answer =
+        step ? (*step)(*request) : failure(500, R"({"error":{"message":"The script is over."}})");
     if (!answerCall(connection, answer, *request, number)) return;
   }
 }
@@ -198,21 +202,30 @@ bool ScriptedModel::answerCall(Connection& connection, const ModelAnswer& answer
   if (answer.status != 200) return sendWhole(connection, answer.status, answer.headers, answer.body);
 
   const auto* model = request.json.find("model");
-  const std::string name = model && model->string() ? *model->string() : request.header("ai-language-model-id");
+  const std::string name =
+      model && model->string() ? *model->string() : request.header("ai-language-model-id");
   const auto writer = makeWireWriter(request.wire, name, number);
   int calls = 0;
   bool failed = false;
   std::string out = writer->begin(answer);
-  if (!connection.send(headText(200, answer.headers, "Content-Type: text/event-stream\r\nTransfer-Encoding: chunked"))) {
+  if (!connection.send(
+          headText(200, answer.headers, "Content-Type: text/event-stream\r\nTransfer-Encoding: chunked"))) {
     return false;
   }
   for (const auto& piece : answer.pieces) {
     switch (piece.kind) {
-      case Kind::text: out += writer->text(piece.text); break;
-      case Kind::reasoning: out += writer->reasoning(piece.text); break;
-      case Kind::raw: out += piece.text; break;
+      case Kind::text:
+        out += writer->text(piece.text);
+        break;
+      case Kind::reasoning:
+        out += writer->reasoning(piece.text);
+        break;
+      case Kind::raw:
+        out += piece.text;
+        break;
       case Kind::call:
-        out += writer->call("call_" + std::to_string(number) + "_" + std::to_string(++calls), piece.name, piece.text);
+        out += writer->call("call_" + std::to_string(number) + "_" + std::to_string(++calls), piece.name,
+                            piece.text);
         break;
       case Kind::error:
         out += writer->error(piece.name, piece.text);
@@ -221,8 +234,11 @@ bool ScriptedModel::answerCall(Connection& connection, const ModelAnswer& answer
       case Kind::pause:
         if (!sendChunk(connection, std::exchange(out, {})) || !connection.sleep(piece.time)) return false;
         break;
-      case Kind::cut: sendChunk(connection, out); return false;
-      case Kind::hang: return sendChunk(connection, out), connection.waitUntilClosed(), false;
+      case Kind::cut:
+        sendChunk(connection, out);
+        return false;
+      case Kind::hang:
+        return sendChunk(connection, out), connection.waitUntilClosed(), false;
     }
   }
   if (!failed) out += writer->end(answer);

@@ -31,22 +31,25 @@ class ScriptedModel {
  public:
   // A step is an answer, or a function that makes one from what was asked.
   struct Step : std::function<ModelAnswer(const ModelRequest&)> {
-    Step(ModelAnswer answer) : function([answer = std::move(answer)](const ModelRequest&) { return answer; }) {}
+    Step(ModelAnswer answer)
+        : function([answer = std::move(answer)](const ModelRequest&) { return answer; }) {}
     template <class Function>
-      requires std::is_invocable_r_v<ModelAnswer, Function, const ModelRequest&>
-    Step(Function make) : function(std::move(make)) {}
+    requires std::is_invocable_r_v<ModelAnswer, Function, const ModelRequest&> Step(Function make)
+        : function(std::move(make)) {}
   };
 
   explicit ScriptedModel(std::initializer_list<Step> steps, std::uint16_t port = 0);
 
-  // The base of all four forms: url() + "/responses", "/messages", "/chat/completions", "/v4/ai/language-model".
+  // The base of all four forms: url() + "/responses", "/messages", "/chat/completions",
+  // "/v4/ai/language-model".
   std::string url() const { return server_.url(); }
   std::uint16_t port() const { return server_.port(); }
 
   void add(Step step);
   // Answers every request that comes after the script; without it they fail with status 500.
   void otherwise(Step step);
-  // Answers a GET whose path, without its query, ends like this. "/models" lists "scripted" unless told otherwise.
+  // Answers a GET whose path, without its query, ends like this. "/models" lists "scripted" unless told
+  // otherwise.
   void serve(std::string pathEnd, std::string body, int status = 200);
 
   // The model calls so far, in the order in which they came.
