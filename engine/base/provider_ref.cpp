@@ -26,6 +26,12 @@ std::string_view credentialKindName(CredentialKind kind) {
   return credentialKinds.at(static_cast<std::size_t>(kind));
 }
 
+std::optional<CredentialKind> parseCredentialKind(std::string_view name) {
+  const auto kind = std::ranges::find(credentialKinds, name);
+  if (kind == credentialKinds.end()) return {};
+  return static_cast<CredentialKind>(kind - credentialKinds.begin());
+}
+
 std::optional<ReasoningEffort> settings::parseAutoOrName(std::string_view text) {
   for (std::string_view word : {"auto", "adaptive", "default"})
     if (equalIgnoringCase(text, word)) return ReasoningEffort{};

@@ -30,6 +30,7 @@ enum class CredentialKind : std::uint8_t {
 
 // The name as status and trace texts show it: "tarv_login".
 std::string_view credentialKindName(CredentialKind kind);
+std::optional<CredentialKind> parseCredentialKind(std::string_view name);
 
 // SHA-256 of a custom connection's definition: tells whether the connection is still the same one.
 using ConnectionDigest = digest::Bytes32;

@@ -1,7 +1,7 @@
 #include "engine/commands/flags.h"
 
+#include "engine/base/text.h"
 #include "engine/config/provider_order.h"
-#include "engine/config/value_words.h"
 
 namespace tarv {
 namespace {
@@ -34,7 +34,7 @@ Result<bool> applyAgentRunFlag(AgentRunFlags& flags, const cli::Arg& arg) {
     return store(flags.provider, providers::parseProviderName(arg.text), Error::InvalidProviderValue);
   }
   if (arg.is("--model")) {
-    const std::string_view model = settings::trimmed(arg.text);
+    const std::string_view model = text::trim(arg.text);
     if (model.empty()) return fail(Error::MissingModelValue);
     return set(flags.model, std::string(model));
   }

@@ -3,19 +3,17 @@
 #include <algorithm>
 #include <charconv>
 
+#include "engine/base/text.h"
 #include "engine/config/value_words.h"
 
 namespace tarv::providers {
 namespace {
 
-bool isDigit(char c) {
-  return c >= '0' && c <= '9';
-}
-bool isLetter(char c) {
-  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
-}
+using text::isDigit;
+using text::isLetter;
+
 bool isHexDigit(char c) {
-  return isDigit(c) || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F');
+  return text::hexValue(c) >= 0;
 }
 
 // Hands each piece between separators to `accept`, until it refuses one.
@@ -132,7 +130,7 @@ Result<> checkBaseUrl(std::string_view url) {
   }
 
   const bool local = host == "localhost" || host == "127.0.0.1" || host == "[::1]";
-  if (!settings::sameWord(scheme, "https") && !(settings::sameWord(scheme, "http") && local)) {
+  if (!text::equalsIgnoreCase(scheme, "https") && !(text::equalsIgnoreCase(scheme, "http") && local)) {
     return fail(Error::InsecureBaseUrl);
   }
   if (!isPath(rest.substr(slash))) return fail(Error::InvalidBaseUrl);

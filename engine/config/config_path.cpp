@@ -2,13 +2,14 @@
 
 #include <algorithm>
 
+#include "engine/base/text.h"
 #include "engine/base/utf8.h"
 
 namespace tarv {
 namespace {
 
 bool isPlain(char c) {
-  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_' || c == '-';
+  return text::isWordChar(c) || c == '-';
 }
 
 }  // namespace

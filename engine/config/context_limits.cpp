@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "engine/base/text.h"
 #include "engine/config/value_words.h"
 
 namespace tarv {
@@ -55,7 +56,7 @@ std::optional<ContextLimitKind> parseName(std::string_view text) {
 }
 
 Result<ContextLimitSetting> parseValue(std::string_view text) {
-  if (settings::sameWord(text, "off")) return ContextLimitSetting{.off = true};
+  if (text::equalsIgnoreCase(text, "off")) return ContextLimitSetting{.off = true};
   const auto number = settings::parseWholeNumber(text);
   if (!number) return fail(Error::InvalidContextLimitValue);
   return ContextLimitSetting{.value = *number};
@@ -64,8 +65,8 @@ Result<ContextLimitSetting> parseValue(std::string_view text) {
 Result<ContextLimitArgument> parseOverride(std::string_view text) {
   const std::size_t equals = text.find('=');
   if (equals == std::string_view::npos) return fail(Error::InvalidContextLimitOverride);
-  const std::string_view key = settings::trimmed(text.substr(0, equals));
-  const std::string_view value = settings::trimmed(text.substr(equals + 1));
+  const std::string_view key = text::trim(text.substr(0, equals));
+  const std::string_view value = text::trim(text.substr(equals + 1));
   if (key.empty() || value.empty()) return fail(Error::InvalidContextLimitOverride);
   const auto kind = parseName(key);
   if (!kind) return fail(Error::UnknownContextLimit);

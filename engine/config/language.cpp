@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "engine/base/text.h"
 #include "engine/config/value_words.h"
 
 namespace tarv::locale {
@@ -19,12 +20,11 @@ std::optional<UiLanguage> languageFromValue(std::string_view value) {
                {"pl", UiLanguage::polish},     {"uk", UiLanguage::ukrainian},  {"id", UiLanguage::indonesian},
                {"in", UiLanguage::indonesian}, {"vi", UiLanguage::vietnamese}};
 
-  value = settings::trimmed(value);
+  value = text::trim(value);
   value = value.substr(0, value.find_first_of(".@"));
   if (value.empty() || value.size() > 32) return {};
   std::string name;
-  for (const char c : value)
-    name.push_back(c == '_' ? '-' : c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c);
+  for (const char c : value) name.push_back(c == '_' ? '-' : text::toLower(c));
 
   const std::string_view language = std::string_view(name).substr(0, name.find('-'));
   if (language == "zh") {

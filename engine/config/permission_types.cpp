@@ -1,15 +1,15 @@
 #include "engine/config/permission_types.h"
 
+#include "engine/base/text.h"
 #include "engine/config/value_words.h"
 
 namespace tarv::permissions {
 
-using settings::sameWord;
-
 std::optional<PermissionMode> parseMode(std::string_view text) {
-  if (sameWord(text, "ask")) return PermissionMode::ask;
-  if (sameWord(text, "auto")) return PermissionMode::automatic;
-  if (sameWord(text, "full-access") || sameWord(text, "full access") || sameWord(text, "yolo")) {
+  if (text::equalsIgnoreCase(text, "ask")) return PermissionMode::ask;
+  if (text::equalsIgnoreCase(text, "auto")) return PermissionMode::automatic;
+  if (text::equalsIgnoreCase(text, "full-access") || text::equalsIgnoreCase(text, "full access") ||
+      text::equalsIgnoreCase(text, "yolo")) {
     return PermissionMode::fullAccess;
   }
   return {};
@@ -28,9 +28,9 @@ std::string_view modeName(PermissionMode mode) {
 }
 
 std::optional<RuleAction> parseAction(std::string_view text) {
-  if (sameWord(text, "allow")) return RuleAction::allow;
-  if (sameWord(text, "ask")) return RuleAction::ask;
-  if (sameWord(text, "deny")) return RuleAction::deny;
+  if (text::equalsIgnoreCase(text, "allow")) return RuleAction::allow;
+  if (text::equalsIgnoreCase(text, "ask")) return RuleAction::ask;
+  if (text::equalsIgnoreCase(text, "deny")) return RuleAction::deny;
   return {};
 }
 

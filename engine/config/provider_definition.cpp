@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "engine/base/provider_ref.h"
+#include "engine/base/text.h"
 #include "engine/base/utf8.h"
 #include "engine/config/base_url.h"
 #include "engine/config/model_spec.h"
@@ -15,14 +16,6 @@ namespace tarv {
 namespace {
 
 using settings::isOneOf;
-using settings::sameWord;
-
-bool isLetterOrDigit(char c) {
-  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9');
-}
-bool isDigit(char c) {
-  return c >= '0' && c <= '9';
-}
 
 // Reads one definition; the members follow the order in which its keys are checked.
 class DefinitionReader {
@@ -144,8 +137,8 @@ class DefinitionReader {
     const std::string* name = field.string();
     if (!name) return fail(Error::InvalidEnvironmentName);
     if (name->size() > 128) return fail(Error::LimitExceeded);
-    if (name->empty() || isDigit(name->front()) ||
-        !std::ranges::all_of(*name, [](char c) { return isLetterOrDigit(c) || c == '_'; })) {
+    if (name->empty() || text::isDigit(name->front()) ||
+        !std::ranges::all_of(*name, [](char c) { return text::isWordChar(c); })) {
       return fail(Error::InvalidEnvironmentName);
     }
     out = *name;
@@ -211,9 +204,10 @@ class DefinitionReader {
                                              "content-length", "accept",        "accept-encoding",
                                              "user-agent",     "connection",    "transfer-encoding"};
     const auto isToken = [](char c) {
-      return isLetterOrDigit(c) || std::string_view("!#$%&'*+-.^_`|~").find(c) != std::string_view::npos;
+      return text::isLetter(c) || text::isDigit(c) ||
+             std::string_view("!#$%&'*+-.^_`|~").find(c) != std::string_view::npos;
     };
-    const auto isName = [&](std::string_view other) { return sameWord(name, other); };
+    const auto isName = [&](std::string_view other) { return text::equalsIgnoreCase(name, other); };
     if (name.size() > 64) return fail(Error::LimitExceeded);
     if (name.empty() || !std::ranges::all_of(name, isToken)) return fail(Error::InvalidHeaderName);
     if (std::ranges::any_of(reserved, isName)) return fail(Error::ReservedHeader);
@@ -275,7 +269,7 @@ class DefinitionReader {
 Result<> providers::validateProviderId(std::string_view id) {
   TRY(checkCustomName(id));
   for (const std::string_view own : {"gateway", "codex", "grok"}) {
-    if (sameWord(id, own)) return fail(Error::ReservedProviderId);
+    if (text::equalsIgnoreCase(id, own)) return fail(Error::ReservedProviderId);
   }
   return {};
 }
@@ -283,7 +277,7 @@ Result<> providers::validateProviderId(std::string_view id) {
 Result<ConfiguredProvider> providers::parseDefinition(std::string_view id, const json::Value& value,
                                                       const ModSource* mod, ConfigPath& path) {
   TRY(validateProviderId(id));
-  if (mod && sameWord(id, "google")) return fail(Error::ReservedProviderId);
+  if (mod && text::equalsIgnoreCase(id, "google")) return fail(Error::ReservedProviderId);
   return DefinitionReader(value, mod, path).read(id);
 }
 
@@ -294,7 +288,7 @@ Result<ConfiguredProviderSet> providers::parseObject(const json::Value& value, c
   if (members->size() > mostConfiguredProviders) return fail(Error::LimitExceeded);
   ConfiguredProviderSet set;
   for (const json::Member& member : *members) {
-    if (!mod && sameWord(member.key, "google")) {
+    if (!mod && text::equalsIgnoreCase(member.key, "google")) {
       set.warnings.push_back(fmt::format(
           "providers.{}: google is now tarv's own provider; rename this connection to keep using it",
           member.key));

@@ -12,4 +12,7 @@ namespace tarv::providers {
 // Only blanks is an empty list; nothing when the text breaks a rule.
 std::optional<std::vector<std::string>> parseOrder(std::string_view text);
 
+// Adds one slug; false, and nothing added, when that breaks a rule.
+bool addToOrder(std::vector<std::string>& order, std::string_view slug);
+
 }  // namespace tarv::providers

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/base/text.h"
 #include "engine/config/value_words.h"
 
 namespace tarv::toolPlacement {
@@ -13,11 +14,10 @@ std::optional<std::size_t> findTool(std::string_view name) {
 }
 
 std::optional<ToolPlacementWord> parseWord(std::string_view text) {
-  using settings::sameWord;
-  if (sameWord(text, "on_demand")) return ToolPlacementWord{ToolPlacement::onDemand};
-  if (sameWord(text, "always")) return ToolPlacementWord{ToolPlacement::always};
-  if (sameWord(text, "toolbox")) return ToolPlacementWord{ToolPlacement::onDemand, true};
-  if (sameWord(text, "direct")) return ToolPlacementWord{ToolPlacement::always, true};
+  if (text::equalsIgnoreCase(text, "on_demand")) return ToolPlacementWord{ToolPlacement::onDemand};
+  if (text::equalsIgnoreCase(text, "always")) return ToolPlacementWord{ToolPlacement::always};
+  if (text::equalsIgnoreCase(text, "toolbox")) return ToolPlacementWord{ToolPlacement::onDemand, true};
+  if (text::equalsIgnoreCase(text, "direct")) return ToolPlacementWord{ToolPlacement::always, true};
   return {};
 }
 
@@ -28,8 +28,8 @@ std::string_view word(ToolPlacement placement) {
 Result<ToolPlacementArgument> parseOverride(std::string_view text) {
   const std::size_t equals = text.find('=');
   if (equals == std::string_view::npos) return fail(Error::InvalidToolPlacementOverride);
-  const std::string_view name = settings::trimmed(text.substr(0, equals));
-  const std::string_view value = settings::trimmed(text.substr(equals + 1));
+  const std::string_view name = text::trim(text.substr(0, equals));
+  const std::string_view value = text::trim(text.substr(equals + 1));
   if (name.empty() || value.empty()) return fail(Error::InvalidToolPlacementOverride);
   const auto tool = findTool(name);
   if (!tool) return fail(Error::UnknownToolPlacementTool);

@@ -1,29 +1,21 @@
 #include "engine/config/value_words.h"
 
+#include "engine/base/text.h"
+
 #include <algorithm>
 
+#include "engine/base/text.h"
+
 namespace tarv::settings {
-namespace {
-
-char lowered(char c) {
-  return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c;
-}
-
-}  // namespace
-
-std::string_view trimmed(std::string_view text) {
-  constexpr std::string_view blanks = " \t\r\n";
-  const std::size_t first = text.find_first_not_of(blanks);
-  if (first == std::string_view::npos) return {};
-  return text.substr(first, text.find_last_not_of(blanks) - first + 1);
-}
-
-bool sameWord(std::string_view a, std::string_view b) {
-  return std::ranges::equal(a, b, {}, lowered, lowered);
-}
 
 bool isOneOf(std::string_view text, std::span<const std::string_view> list) {
   return std::ranges::find(list, text) != list.end();
+}
+
+bool isShortName(std::string_view text, std::size_t most) {
+  const auto allowed = [](char c) { return text::isWordChar(c) || c == '-' || c == '.'; };
+  return !text.empty() && text.size() <= most && text != "." && text != ".." &&
+         std::ranges::all_of(text, allowed);
 }
 
 std::optional<bool> parseSwitchWord(std::string_view text) {
@@ -38,7 +30,7 @@ Result<std::uint64_t> parseWholeNumber(std::string_view text, std::uint64_t most
   bool tooLarge = false;
   for (const char c : text) {
     if (c == '_') continue;
-    if (c < '0' || c > '9') return fail(Error::InvalidCharacter);
+    if (!text::isDigit(c)) return fail(Error::InvalidCharacter);
     tooLarge = tooLarge || __builtin_mul_overflow(number, 10, &number) ||
                __builtin_add_overflow(number, static_cast<std::uint64_t>(c - '0'), &number) || number > most;
   }

@@ -11,14 +11,11 @@
 
 namespace tarv::settings {
 
-// Without the spaces, tabs, line feeds and carriage returns at both ends.
-std::string_view trimmed(std::string_view text);
-
-// Equal but for the case of ASCII letters.
-bool sameWord(std::string_view a, std::string_view b);
-
 // Whether the list holds exactly this text.
 bool isOneOf(std::string_view text, std::span<const std::string_view> list);
+
+// 1 to `most` letters, digits, '-', '_' and '.'; neither "." nor "..".
+bool isShortName(std::string_view text, std::size_t most);
 
 // Exactly "true" or "on", "false" or "off".
 std::optional<bool> parseSwitchWord(std::string_view text);

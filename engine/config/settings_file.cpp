@@ -1,0 +1,43 @@
+#include "engine/config/settings_file.h"
+
+#include "engine/base/io.h"
+
+namespace tarv::settings {
+
+Result<HomeFile> readHomeFile(const HomeDir& home) {
+  if (!home) return HomeFile{};
+  auto& io = runtime::io();
+  const auto file = io.open(home.folder, fileName, {.followLinks = false});
+  if (!file) {
+    switch (file.error()) {
+      case Error::FileNotFound:
+        return HomeFile{};
+      case Error::SymLinkLoop:
+      case Error::NotDir:
+      case Error::IsDir:
+        return fail(Error::DurablePathUnsafe);
+      default:
+        return fail(file.error());
+    }
+  }
+
+  const fs::FileInfo info = TRY(io.stat(*file));
+  if (!info.isFile() || info.links > 1) return fail(Error::DurablePathUnsafe);
+  HomeFile result;
+  const bool openToOthers = !info.isPrivate() && (home.access == HomeDir::Access::own || !info.readOnly());
+  if (openToOthers) {
+    if (home.access == HomeDir::Access::read || !io.setMode(*file, 0600) ||
+        !TRY(io.stat(*file)).isPrivate()) {
+      return fail(Error::PrivateStatePermissionsUnsupported);
+    }
+    result.repaired = info.othersCanWrite();
+  }
+  result.text = TRY(fs::readWhole(*file, mostFileBytes));
+  return result;
+}
+
+std::string fileLabel() {
+  return std::string(home::homeWord()).append("/").append(fileName);
+}
+
+}  // namespace tarv::settings

@@ -1,0 +1,113 @@
+// The settings as one settings object (settings.json, a workspace's entry in it, .tarv.json) sets them.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/base/error.h"
+#include "engine/base/json.h"
+#include "engine/base/provider_ref.h"
+#include "engine/config/context_limits.h"
+#include "engine/config/permission_types.h"
+#include "engine/config/provider_config.h"
+#include "engine/config/shortcuts.h"
+#include "engine/config/tool_placement.h"
+
+namespace tarv {
+
+enum class UpdateChannel : std::uint8_t { stable, dev };
+enum class FirstCallToolChoice : std::uint8_t { automatic, none };
+
+// The saved model of a provider or connection, by its name.
+struct ModelPreference {
+  std::string provider;
+  std::string model;
+};
+
+// Every member is empty where the object says nothing.
+struct Settings {
+  std::optional<ConfiguredProviderSet> providers;
+  std::optional<ProviderRef> provider;
+  std::vector<ModelPreference> models;  // one for each provider
+  std::optional<ReasoningEffort> effort;
+  std::optional<std::string> reviewModel;
+  std::optional<CredentialKind> credentialSource;
+  std::optional<std::vector<std::string>> providerOrder;
+  std::optional<FirstCallToolChoice> firstCallToolChoice;
+
+  std::optional<PermissionMode> permissionMode;
+  std::optional<std::vector<PermissionRule>> permission;
+  ToolPlacements toolPlacement;
+  ContextLimitOverrides contextLimits;
+  std::optional<std::uint8_t> autoCompactPercent;
+  std::optional<std::uint64_t> maxAgentSteps;  // 0: no limit
+  std::optional<std::uint64_t> maxToolResultBytes;
+  std::optional<std::vector<std::string>> skillSymlinkAuthorities;
+  std::optional<std::string> sandboxTeam;
+  std::optional<std::string> sandboxProject;
+
+  std::optional<std::string> theme;
+  std::optional<std::vector<ShortcutBinding>> shortcuts;
+  std::optional<UpdateChannel> updateChannel;
+
+  std::optional<bool> context;  // project instructions
+  std::optional<bool> providerStrict;
+  std::optional<bool> fastMode;
+  std::optional<bool> fastModeModelBound;
+  std::optional<bool> ultrafastMode;
+  std::optional<bool> yoloAcknowledged;
+  std::optional<bool> slashMenuCategories;
+  std::optional<bool> collapseToolCalls;
+  std::optional<bool> sessionTitles;
+  std::optional<bool> cacheWarming;
+  std::optional<bool> messageBackground;
+  std::optional<bool> autoUpgrade;
+  std::optional<bool> jornResumeRule;
+  std::optional<bool> jornSessionRename;
+  std::optional<bool> promptHistory;
+  std::optional<bool> statusLineContext;
+  std::optional<bool> statusLineSession;
+  std::optional<bool> statusLineWorkspace;
+  std::optional<bool> soundTurnEnd;
+  std::optional<bool> soundAttentionRequired;
+  std::optional<bool> soundMax;
+  std::optional<bool> experimentalHooks;
+  std::optional<bool> experimentalMonitor;
+  std::optional<bool> experimentalSandboxExecution;
+  std::optional<bool> experimentalWorkspaceCapture;
+
+  // Lays a later object over this one: what it sets replaces what stands here; models, context limits and
+  // tool placements one by one.
+  void overlay(Settings later);
+
+  // Null pointer when no model is saved for the provider.
+  const std::string* modelFor(std::string_view provider) const;
+};
+
+enum class SettingsSource : std::uint8_t { user, workspace, project };
+
+namespace settings {
+
+struct ParsedObject {
+  Settings settings;
+  std::string shortcutsProblem;  // why `shortcuts` was left out, when it was
+};
+
+// Reads one settings object. The first refused key ends the reading with the error named after it. A
+// project's file sets only `context`, `max_agent_steps`, `max_tool_result_bytes`, `provider_order` and
+// `provider_strict`.
+Result<ParsedObject> parseObject(const json::Value& value, SettingsSource source,
+                                 const shortcuts::CommandFilter& mayRun = {});
+
+// The value of `context_limits`. Errors: InvalidContextLimitsType, UnknownContextLimit,
+// InvalidContextLimitValue.
+Result<ContextLimitOverrides> parseContextLimits(const json::Value& value);
+
+// "stable" or "dev".
+std::optional<UpdateChannel> parseChannel(std::string_view text);
+
+}  // namespace settings
+}  // namespace tarv
