@@ -29,6 +29,31 @@ void TokenUsage::add(const TokenUsage& part) {
   addCount(reasoning, part.reasoning);
 }
 
+void writeUsage(json::JsonWriter& out, const TokenUsage& usage, UsageForm form) {
+  struct Count {
+    std::string_view snakeCase, camelCase;
+    const std::optional<std::uint64_t>& value;
+    bool always, never;  // in the ask form
+  };
+  const Count counts[] = {{"input_tokens", "inputTokens", usage.input, true, false},
+                          {"output_tokens", "outputTokens", usage.output, true, false},
+                          {"cache_read_tokens", "cacheReadTokens", usage.cacheRead, false, false},
+                          {"cache_write_tokens", "cacheWriteTokens", usage.cacheWrite, false, false},
+                          {"reasoning_tokens", "reasoningTokens", usage.reasoning, false, true}};
+  const bool camelCase = form == UsageForm::prompt || form == UsageForm::runEvent;
+  out.beginObject();
+  for (const Count& count : counts) {
+    if (form == UsageForm::ask && count.never) continue;
+    const bool withNull = form == UsageForm::ask ? count.always : form != UsageForm::prompt;
+    const std::string_view name = camelCase ? count.camelCase : count.snakeCase;
+    if (count.value)
+      out.member(name, *count.value);
+    else if (withNull)
+      out.key(name).null();
+  }
+  out.endObject();
+}
+
 std::string_view finishReasonName(FinishReason reason) {
   return names.at(static_cast<std::size_t>(reason));
 }

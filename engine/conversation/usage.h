@@ -5,6 +5,8 @@
 #include <optional>
 #include <string_view>
 
+#include "engine/base/json.h"
+
 namespace tarv {
 
 // Token counts as a provider reports them; a count that it did not report is absent.
@@ -19,6 +21,15 @@ struct TokenUsage {
   void add(const TokenUsage& part);
   bool operator==(const TokenUsage&) const = default;
 };
+
+// Each reader has its own form of the counts.
+enum class UsageForm : std::uint8_t {
+  log,       // {"input_tokens":1,"output_tokens":null,…}: all five
+  ask,       // the same, but the cache counts only when present and no reasoning count
+  prompt,    // {"inputTokens":1}: those present
+  runEvent,  // {"inputTokens":1,"outputTokens":null,…}: all five
+};
+void writeUsage(json::JsonWriter& out, const TokenUsage& usage, UsageForm form);
 
 enum class FinishReason : std::uint8_t { stop, length, contentFilter, toolCalls, providerError, other };
 
