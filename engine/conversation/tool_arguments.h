@@ -1,0 +1,19 @@
+// The JSON arguments of a tool call, as models write them.
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+#include "engine/base/json.h"
+
+namespace tarv::tools {
+
+// One JSON text in which no object names a member twice: what such a call means is anybody's guess.
+// Errors: SyntaxError, DuplicateField, TooDeep.
+Result<json::Value> parseUniqueJson(std::string_view text, std::size_t depth = json::maxDepth);
+
+// The object that really holds the arguments: many models put it, or its text, into a "request" member.
+// Nothing when that member holds anything else.
+std::optional<json::Value> unwrapRequestArgs(json::Value arguments);
+
+}  // namespace tarv::tools
