@@ -41,7 +41,9 @@ class Deadline {
 
 }  // namespace
 
-void ignoreBrokenPipes() { ::signal(SIGPIPE, SIG_IGN); }
+void ignoreBrokenPipes() {
+  ::signal(SIGPIPE, SIG_IGN);
+}
 
 Result<Pipe> makePipe() {
   static std::once_flag ignored;

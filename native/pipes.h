@@ -13,8 +13,8 @@
 
 namespace tarv::native {
 
-// From now on a write to a pipe or socket whose reader is gone fails with EPIPE instead of ending this process. A
-// child's own writes are not affected.
+// From now on a write to a pipe or socket whose reader is gone fails with EPIPE instead of ending this
+// process. A child's own writes are not affected.
 void ignoreBrokenPipes();
 
 struct Pipe {

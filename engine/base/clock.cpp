@@ -22,6 +22,10 @@ void sleepMs(std::int64_t milliseconds) {
   runtime::io().sleep(milliseconds * millisecond);
 }
 
+std::string todayUtc() {
+  return time::formatUtc(nowMs())->substr(0, 10);
+}
+
 }  // namespace tarv::clock
 
 namespace tarv::time {
@@ -61,6 +65,29 @@ std::optional<DateTime> localDateTimeFromMs(std::uint64_t milliseconds) {
   int minutes = std::abs(*offset) / 60;
   local->zone = fmt::format("{}{:02}{:02}", *offset < 0 ? '-' : '+', minutes / 60, minutes % 60);
   return local;
+}
+
+std::optional<std::string> formatUtc(std::int64_t milliseconds, bool fraction) {
+  auto time = utcDateTimeFromMs(milliseconds);
+  if (!time) return std::nullopt;
+  std::string text = fmt::format("{:04}-{:02}-{:02}T{:02}:{:02}:{:02}", time->year, time->month, time->day,
+                                 time->hour, time->minute, time->second);
+  if (fraction) text += fmt::format(".{:03}", time->millisecond);
+  return text + 'Z';
+}
+
+std::string formatShortDate(const DateTime& date) {
+  constexpr std::string_view months = "JanFebMarAprMayJunJulAugSepOctNovDec";
+  return fmt::format("{} {}, {}", months.substr(static_cast<std::size_t>(date.month - 1) * 3, 3), date.day,
+                     date.year);
+}
+
+std::string formatWaitDuration(std::int64_t milliseconds) {
+  if (milliseconds % 60'000 == 0) {
+    return fmt::format("{} minute{}", milliseconds / 60'000, milliseconds == 60'000 ? "" : "s");
+  }
+  if (milliseconds % 1000 == 0) return fmt::format("{} s", milliseconds / 1000);
+  return fmt::format("{} ms", milliseconds);
 }
 
 }  // namespace tarv::time

@@ -11,6 +11,7 @@ std::int64_t now();  // nanoseconds since 1970, UTC
 std::int64_t nowMs();
 std::int64_t monotonicMs();  // for waits and deadlines; common to all processes
 void sleepMs(std::int64_t milliseconds);
+std::string todayUtc();  // "2026-03-07"
 
 }  // namespace tarv::clock
 
@@ -31,5 +32,11 @@ struct DateTime {
 std::optional<DateTime> utcDateTimeFromMs(std::int64_t milliseconds);
 // By the zone's offset now, also for times under another one.
 std::optional<DateTime> localDateTimeFromMs(std::uint64_t milliseconds);
+
+// "2026-03-07T09:05:00Z", with `fraction` "2026-03-07T09:05:00.250Z"; nothing outside the same range.
+std::optional<std::string> formatUtc(std::int64_t milliseconds, bool fraction = false);
+std::string formatShortDate(const DateTime& date);  // "Mar 7, 2026"
+std::string formatWaitDuration(
+    std::int64_t milliseconds);  // "2 minutes", "90 s" or "250 ms", whichever is whole
 
 }  // namespace tarv::time

@@ -12,7 +12,6 @@ namespace tarv::durable {
 
 using native::Access;
 using native::Create;
-using native::FileInfo;
 using runtime::io;
 
 void checkMutationHook() {
@@ -60,10 +59,7 @@ Result<> writeAndRename(const fs::Folder& folder, std::string_view name, std::st
   fs::File file = TRY(
       io().open(folder, temporary, {.access = Access::readWrite, .create = Create::newOnly, .mode = 0600}));
   TemporaryFile guard(folder, temporary);
-  if (!io().setMode(file, 0600)) return fail(Error::PrivateStatePermissionsUnsupported);
-  FileInfo info = TRY(io().stat(file));
-  if (!info.isFile() || info.links != 1) return fail(Error::DurablePathUnsafe);
-  if (!info.isPrivate()) return fail(Error::PrivateStatePermissionsUnsupported);
+  TRY(fs::makePrivate(file));
   TRY(fs::writeAll(file, bytes));
   if (options.beforeRename) TRY(options.beforeRename(file));
   if (options.flush) TRY(io().sync(file));
@@ -146,10 +142,7 @@ Result<fs::Folder> openPrivateDir(const fs::Folder& folder, std::string_view nam
     opened = io().open(folder, name, {.folder = true});
   }
   if (!opened) return fail(asUnsafe(opened.error()));
-  FileInfo info = TRY(io().stat(*opened));
-  if (info.mode != 0700 && !io().setMode(*opened, 0700))
-    return fail(Error::PrivateStatePermissionsUnsupported);
-  if (!TRY(io().stat(*opened)).isPrivate()) return fail(Error::PrivateStatePermissionsUnsupported);
+  TRY(fs::makePrivate(*opened));
   return opened;
 }
 

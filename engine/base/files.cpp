@@ -21,6 +21,14 @@ Result<Folder> openDir(const Folder& folder, std::string_view name) {
   return io().open(folder, name, {.folder = true});
 }
 
+Result<> makePrivate(const File& file) {
+  std::uint32_t mode = TRY(io().stat(file)).isFolder() ? 0700 : 0600;
+  if (!io().setMode(file, mode) || !TRY(io().stat(file)).isPrivate()) {
+    return fail(Error::PrivateStatePermissionsUnsupported);
+  }
+  return {};
+}
+
 Result<File> openRegularFile(const Folder& folder, std::string_view name, const RegularFileOptions& options) {
   auto isWanted = [&](const FileInfo& info) {
     return info.isFile() && (options.severalLinks || info.links == 1);

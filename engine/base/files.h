@@ -24,6 +24,10 @@ Result<File> open(const Folder& folder, std::string_view name, const OpenOptions
 Result<File> openFile(const Folder& folder, std::string_view name, bool writable = false);
 Result<Folder> openDir(const Folder& folder, std::string_view name);
 
+// Takes away everybody else's access: mode 0600, or 0700 for a folder. PrivateStatePermissionsUnsupported
+// when it is not ours to change.
+Result<> makePrivate(const File& file);
+
 struct RegularFileOptions {
   native::Access access = native::Access::read;
   bool followLinks = false;

@@ -69,9 +69,8 @@ Result<HomeDir> HomeDir::open(std::string_view userHome, Access access) {
   fs::FileInfo info = TRY(io.stat(*opened));
   bool openToOthers = !info.isPrivate() && !(access != Access::own && info.readOnly());
   if (openToOthers) {
-    if (access == Access::read || !io.setMode(*opened, 0700) || !TRY(io.stat(*opened)).isPrivate()) {
-      return fail(Error::PrivateStatePermissionsUnsupported);
-    }
+    if (access == Access::read) return fail(Error::PrivateStatePermissionsUnsupported);
+    TRY(fs::makePrivate(*opened));
     home.repaired = info.othersCanWrite();
   }
   home.path = TRY(io.realPath(*opened, ""));
