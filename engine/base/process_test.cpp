@@ -1,9 +1,10 @@
 #include "engine/base/process.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include "engine/base/clock.h"
-#include "engine/base/files.h"
+#include "engine/base/test_folder.h"
 
 namespace tarv::process {
 
@@ -18,8 +19,9 @@ Error errorOf(const RunOptions& options) {
   return result ? Error::None : result.error();
 }
 
-std::size_t runningWith(std::string_view text) {
-  return std::stoul(run({{.arguments = {"pgrep", "-fc", std::string(text)}}})->output);
+bool runs(std::string_view pid) {
+  auto state = fs::readFile(fs::here, fmt::format("/proc/{}/stat", pid));
+  return state && state->find(") Z ") == state->npos;
 }
 
 }  // namespace
@@ -36,26 +38,28 @@ TEST(ProcessRun, CollectsBothOutputs) {
 }
 
 TEST(ProcessRun, LimitsEndTheWholeTree) {
-  auto endless = shell("sh -c 'sleep 987.25; true' & sleep 987.25");
-  endless.timeoutMs = 50;
-  EXPECT_EQ(errorOf(endless), Error::Timeout);
-
+  TestFolder test;
   CancelSource cancel;
-  endless.timeoutMs = -1;
-  endless.cancel = cancel.token();
   std::jthread later([&] {
-    clock::sleepMs(30);
+    clock::sleepMs(100);
     cancel.cancel();
   });
-  EXPECT_EQ(errorOf(endless), Error::Cancelled);
-
-  auto chatty = shell("sleep 987.25 & printf 12345678901; sleep 987.25");
-  chatty.outputLimit = 10;
-  EXPECT_EQ(errorOf(chatty), Error::StreamTooLong);
-  chatty.outputLimit = 11;
-  chatty.timeoutMs = 50;
-  EXPECT_EQ(errorOf(chatty), Error::Timeout);
-  EXPECT_EQ(runningWith("sleep 987[.]25"), 0u);
+  auto slow = shell("sleep 600 & echo $! > background; printf 12345678901; sleep 600");
+  slow.folder = test.path();
+  auto expect = [&](const RunOptions& options, Error error) {
+    EXPECT_EQ(errorOf(options), error);
+    std::string pid = test.read("background");
+    pid.pop_back();
+    EXPECT_FALSE(runs(pid)) << errorName(error);
+  };
+  slow.cancel = cancel.token();
+  expect(slow, Error::Cancelled);
+  slow.cancel = {};
+  slow.outputLimit = 10;
+  expect(slow, Error::StreamTooLong);
+  slow.outputLimit = 11;
+  slow.timeoutMs = 50;
+  expect(slow, Error::Timeout);
 }
 
 TEST(ProcessRun, StartErrors) {
