@@ -44,24 +44,6 @@ constexpr std::string_view tags[] = {"malformed_settings",
                                      "unsupported_proxy",
                                      "refused_gateway_base_url"};
 
-// Whether the notice says that the file, or the whole value, is not used.
-bool ignoresAll(Kind kind) {
-  switch (kind) {
-    case Kind::malformedSettings:
-    case Kind::settingsTooLarge:
-    case Kind::durablePathUnsafe:
-    case Kind::privateStatePermissionsUnsupported:
-    case Kind::invalidModelId:
-    case Kind::retiredSkillMatchFuzzy:
-    case Kind::invalidContextLimits:
-    case Kind::invalidToolPlacement:
-    case Kind::invalidSkillSymlinkAuthorities:
-      return true;
-    default:
-      return false;
-  }
-}
-
 std::string limitNames() {
   std::string names;
   for (std::size_t i = 0; i < ContextLimitTable().size(); ++i) {
@@ -130,13 +112,30 @@ std::string_view noticeTag(SettingsNoticeKind kind) {
   return tags[static_cast<std::size_t>(kind)];
 }
 
+bool ignoresWholeFile(SettingsNoticeKind kind) {
+  switch (kind) {
+    case Kind::malformedSettings:
+    case Kind::settingsTooLarge:
+    case Kind::durablePathUnsafe:
+    case Kind::privateStatePermissionsUnsupported:
+    case Kind::invalidModelId:
+    case Kind::retiredSkillMatchFuzzy:
+    case Kind::invalidContextLimits:
+    case Kind::invalidToolPlacement:
+    case Kind::invalidSkillSymlinkAuthorities:
+      return true;
+    default:
+      return false;
+  }
+}
+
 std::string noticeText(const SettingsNotice& notice) {
   const auto override = std::ranges::find(envOverrides(), notice.kind, &EnvOverride::notice);
   if (override != envOverrides().end()) {
     return fmt::format("{} has a value tarv can't use; it accepts {}", override->variable, override->accepts);
   }
   std::string text = notice.scope == NoticeScope::project ? ".tarv.json" : fileLabel();
-  if (ignoresAll(notice.kind)) text += " is ignored";
+  if (ignoresWholeFile(notice.kind)) text += " is ignored";
   text += ": ";
   // These three come with all their words.
   if (notice.kind >= Kind::modProviderProblem) return text + notice.message.value_or("");

@@ -56,6 +56,8 @@ namespace settings {
 
 // "malformed_settings"
 std::string_view noticeTag(SettingsNoticeKind kind);
+// Whether a problem of this kind costs the whole file, but for what must not be lost.
+bool ignoresWholeFile(SettingsNoticeKind kind);
 // One sentence without its full stop: "~/.tarv/settings.json is ignored: it is too large to read".
 std::string noticeText(const SettingsNotice& notice);
 
