@@ -136,38 +136,32 @@ const std::string* TrustRoots::find(const std::string& subject) const {
   return found == certificates_.end() ? nullptr : &found->second;
 }
 
-namespace {
-
-Result<TrustRoots> loadRoots() {
+Result<TrustRoots> loadTrustRoots(std::string_view file) {
   const auto now = clock::nowMs();
   TrustRoots fromFile;
   std::string fileText;
-  const auto path = env::get("SSL_CERT_FILE");
-  if (path && !path->empty()) {
-    auto text = fs::readFile(fs::here, *path);
+  if (!file.empty()) {
+    auto text = fs::readFile(fs::here, file);
     if (!text) return fail(Error::SslCertFileUnusable);
     fileText = std::move(*text);
     if (!fromFile.add(fileText, now) || fromFile.size() == 0) return fail(Error::SslCertFileUnusable);
   }
-
-  TrustRoots roots;
   const auto systemText = native::readSystemRoots();
-  if (systemText) {
-    roots.add(*systemText, now);
-    roots.add(fileText, now);
-    return roots;
+  if (!systemText) {
+    if (file.empty()) return fail(Error::CertificateBundleLoadFailure);
+    return fromFile;
   }
-  if (fromFile.size() > 0) return fromFile;
-  return fail(Error::CertificateBundleLoadFailure);
+  TrustRoots roots;
+  roots.add(*systemText, now);
+  roots.add(fileText, now);
+  return roots;
 }
-
-}  // namespace
 
 Result<const TrustRoots*> trustRoots() {
   static std::mutex mutex;
   static std::optional<TrustRoots> roots;
   std::lock_guard lock(mutex);
-  if (!roots) roots = TRY(loadRoots());
+  if (!roots) roots = TRY(loadTrustRoots(env::get("SSL_CERT_FILE").value_or("")));
   return &*roots;
 }
 

@@ -26,8 +26,11 @@ class TrustRoots {
   std::unordered_map<std::string, std::string> certificates_;
 };
 
-// The system's roots and those of the file that SSL_CERT_FILE names, read at the first call.
-// Errors: SslCertFileUnusable, CertificateBundleLoadFailure; the next call then tries again.
+// The system's roots and those of a PEM file, if one is named. Errors: SslCertFileUnusable, also when the file
+// holds no certificate that counts; CertificateBundleLoadFailure.
+Result<TrustRoots> loadTrustRoots(std::string_view file);
+
+// The same with the file that SSL_CERT_FILE names, loaded at the first call that succeeds.
 Result<const TrustRoots*> trustRoots();
 
 }  // namespace tarv::net
