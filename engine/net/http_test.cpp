@@ -53,6 +53,49 @@ Result<> run(Exchange& exchange, const Request& request) {
   return {};
 }
 
+const test::TlsAuthority& knownAuthority() {
+  static const test::TlsAuthority authority("Known");
+  return authority;
+}
+
+// What the client reads from the environment once in a process: a proxy that answers with what it was asked,
+// and a trusted authority.
+class HttpEnvironment : public testing::Environment {
+ public:
+  void SetUp() override {
+    proxy_ = std::make_unique<LoopbackServer>([](Connection& connection) {
+      const std::string head = connection.readUntil("\r\n\r\n");
+      const int status = head.starts_with("CONNECT login") ? 407 : head.starts_with("CONNECT") ? 502 : 200;
+      connection.send("HTTP/1.1 " + std::to_string(status) +
+                      " Proxy\r\nContent-Length: " + std::to_string(head.size()) + "\r\n\r\n" + head);
+    });
+    const std::string url = "http://me:a%40b@127.0.0.1:" + std::to_string(proxy_->port());
+    setenv("http_proxy", url.c_str(), 1);
+    setenv("https_proxy", url.c_str(), 1);
+    setenv("no_proxy", "name.invalid,slow.invalid", 1);
+
+    const std::string path = testing::TempDir() + "tarv-http-test-roots.pem";
+    ASSERT_TRUE(fs::writeFile(fs::here, path, knownAuthority().pem()));
+    setenv("SSL_CERT_FILE", path.c_str(), 1);
+  }
+  void TearDown() override { proxy_.reset(); }
+
+ private:
+  std::unique_ptr<LoopbackServer> proxy_;
+};
+const auto* const httpEnvironment = testing::AddGlobalTestEnvironment(new HttpEnvironment);
+
+TEST(HttpTest, GoesThroughTheProxy) {
+  const auto response = requestCancellable(get("http://far.invalid/x?y"), 1000);
+  ASSERT_TRUE(response);
+  EXPECT_TRUE(response->body.starts_with("GET http://far.invalid/x?y HTTP/1.1\r\n")) << response->body;
+  EXPECT_NE(response->body.find("Proxy-Authorization: Basic bWU6YUBi\r\n"), std::string::npos)
+      << response->body;
+  EXPECT_EQ(requestCancellable(get("https://far.invalid/"), 10).error(), Error::ProxyConnectFailed);
+  EXPECT_EQ(requestCancellable(get("https://login.invalid/"), 10).error(),
+            Error::ProxyAuthenticationRequired);
+}
+
 void ignorePipeSignal() {
   std::signal(SIGPIPE, SIG_IGN);
 }
@@ -233,14 +276,10 @@ TEST(HttpTest, NothingIsSentAfterACancelOrADeadline) {
 }
 
 TEST(HttpTest, TrustsServersWithACertificateOfAKnownAuthority) {
-  const test::TlsAuthority known("Known"), foreign("Foreign");
-  const std::string path = testing::TempDir() + "tarv-http-test-roots.pem";
-  ASSERT_TRUE(fs::writeFile(fs::here, path, known.pem()));
-  setenv("SSL_CERT_FILE", path.c_str(), 1);  // read once: no other test here may verify a certificate
-
+  const test::TlsAuthority foreign("Foreign");
   const std::pair<test::TlsIdentity, Error> servers[] = {
-      {known.issue("127.0.0.1"), Error::None},
-      {known.issue("127.0.0.2"), Error::TlsCertificateNotVerified},
+      {knownAuthority().issue("127.0.0.1"), Error::None},
+      {knownAuthority().issue("127.0.0.2"), Error::TlsCertificateNotVerified},
       {foreign.issue("127.0.0.1"), Error::TlsCertificateNotVerified},
   };
   for (const auto& [identity, error] : servers) {
