@@ -226,7 +226,7 @@ class Loader {
       if (parsed) {
         applySettings(std::move(parsed->settings), layer);
       } else if (key == std::string_view("providers")) {
-        connectionsError_ = parsed.error();
+        out_.connectionsError = parsed.error();
       }
     }
   }
@@ -289,12 +289,9 @@ class Loader {
   }
 
   Result<> chooseProvider() {
-    const std::vector<ConfiguredProvider> none;
-    const auto& connections = out_.settings.providers ? out_.settings.providers->providers : none;
     std::optional<ProviderRef>& chosen = out_.settings.provider;
     if (chosen) {
-      if (const auto resolved = providers::resolveSelection(*chosen, connections))
-        out_.fileProvider = *resolved;
+      if (const auto resolved = out_.resolveProvider(*chosen)) out_.fileProvider = *resolved;
     }
     if (options_.ignoreProviderSelection) {
       chosen.reset();
@@ -306,11 +303,7 @@ class Loader {
       chosen = *named;
       out_.provenance.recordProvider(ProvenanceLayer::environment);
     }
-    if (!chosen) return {};
-    const auto resolved = providers::resolveSelection(*chosen, connections);
-    // Another provider in the place of a connection with a mistake in it would get what was not meant for it.
-    if (!resolved) return fail(connectionsError_ == Error::None ? resolved.error() : connectionsError_);
-    chosen = *resolved;
+    if (chosen) chosen = TRY(out_.resolveProvider(*chosen));
     return {};
   }
 
@@ -346,17 +339,23 @@ class Loader {
 
   const settings::LoadOptions& options_;
   SettingsLoadResult out_;
-  std::optional<json::Value> document_;   // settings.json
-  const json::Value* entry_ = nullptr;    // the workspace's own in it
-  Error connectionsError_ = Error::None;  // why `providers` was left out
+  std::optional<json::Value> document_;  // settings.json
+  const json::Value* entry_ = nullptr;   // the workspace's own in it
 };
 
 }  // namespace
 
-const ConfiguredProvider* SettingsLoadResult::connection() const {
-  if (!settings.provider || settings.provider->kind != ProviderKind::custom || !settings.providers)
-    return nullptr;
-  return providers::findConfiguredProvider(settings.providers->providers, settings.provider->name);
+const ConfiguredProvider* SettingsLoadResult::connectionOf(const ProviderRef& provider) const {
+  if (provider.kind != ProviderKind::custom || !settings.providers) return nullptr;
+  return providers::findConfiguredProvider(settings.providers->providers, provider.name);
+}
+
+Result<ProviderRef> SettingsLoadResult::resolveProvider(const ProviderRef& provider) const {
+  const auto resolved = providers::resolveSelection(
+      provider, settings.providers ? settings.providers->providers : std::vector<ConfiguredProvider>());
+  // Another provider in the place of a connection with a mistake in it would get what was not meant for it.
+  if (!resolved && connectionsError != Error::None) return fail(connectionsError);
+  return resolved;
 }
 
 Result<SettingsLoadResult> settings::parseSettings(const LoadOptions& options) {

@@ -32,8 +32,13 @@ struct SettingsLoadResult {
 
   // The chosen provider; the gateway when nobody chose.
   ProviderRef provider() const { return settings.provider.value_or(ProviderRef()); }
-  // Null pointer unless that is a custom connection.
-  const ConfiguredProvider* connection() const;
+  // Null pointer unless the provider is a custom connection of these settings.
+  const ConfiguredProvider* connectionOf(const ProviderRef& provider) const;
+
+  // Why the custom connections could not be read; None when they could.
+  Error connectionsError = Error::None;
+  // The reference as providers::resolveSelection gives it, or what is wrong with the connections.
+  Result<ProviderRef> resolveProvider(const ProviderRef& provider) const;
 };
 
 namespace settings {

@@ -45,7 +45,7 @@ TEST(LoadSettings, AConnectionOfEachProtocol) {
     const auto result = home.load();
     ASSERT_TRUE(result) << errorName(result.error());
     EXPECT_THAT(texts(*result), ElementsAre());
-    EXPECT_EQ(result->connection()->name, name);
+    EXPECT_EQ(result->connectionOf(result->provider())->name, name);
     EXPECT_TRUE(result->provider().digest);
     EXPECT_EQ(result->fileProvider->name, "chat");
   }

@@ -1,0 +1,131 @@
+#include "engine/agent/run_settings.h"
+
+#include "engine/base/env.h"
+#include "engine/base/paths.h"
+#include "engine/config/env.h"
+#include "engine/config/models.h"
+
+namespace tarv {
+namespace {
+
+// The first of the places that says something, else what stands there already.
+template <class T, class... More>
+void choose(T& out, const std::optional<T>& first, const More&... more) {
+  if (first) {
+    out = *first;
+  } else if constexpr (sizeof...(more) > 0) {
+    choose(out, more...);
+  }
+}
+
+// An invalid override counts as none: the load has told the user already.
+template <class T>
+std::optional<T> valid(Result<std::optional<T>> reading) {
+  return reading ? std::move(*reading) : std::nullopt;
+}
+
+void applyOptions(LoadedSettings& out, const Settings& settings, const RunRequest& request,
+                  std::optional<bool> ultrafastOverride) {
+  choose(out.permissionMode, request.permissionMode, valid(settings::envPermissionMode()),
+         settings.permissionMode);
+  out.maxAgentSteps = request.maxAgentSteps;
+  choose(out.maxAgentSteps, valid(settings::envMaxAgentSteps()), settings.maxAgentSteps);
+  choose(out.autoCompactPercent, valid(settings::envAutoCompactPercent()), settings.autoCompactPercent);
+  choose(out.maxToolResultBytes, settings.maxToolResultBytes);
+  choose(out.fullAccessConfirmed, settings.yoloAcknowledged);
+  choose(out.effort, request.effort, settings.effort);
+  choose(out.fastMode, request.fastMode, settings.fastMode);
+  choose(out.ultrafastMode, request.ultrafastMode, ultrafastOverride, settings.ultrafastMode);
+  choose(out.providerOrder, request.providerOrder, settings.providerOrder);
+  choose(out.providerStrict, request.providerStrict, settings.providerStrict);
+  choose(out.firstCallToolChoice, settings.firstCallToolChoice);
+  choose(out.projectInstructions, settings.context);
+  choose(out.skillSymlinkAuthorities, settings.skillSymlinkAuthorities);
+  out.reviewModel = settings.reviewModel;
+
+  for (std::size_t i = 0; i < out.contextLimits.size(); ++i)
+    choose(out.contextLimits[i], settings.contextLimits[i]);
+  for (const ContextLimitArgument& limit : request.contextLimits)
+    contextLimits::apply(out.contextLimits, limit);
+  out.toolPlacements = settings.toolPlacement;
+  for (const ToolPlacementArgument& moved : request.toolPlacements) {
+    out.toolPlacements[moved.tool] = moved.word.placement;
+  }
+
+  out.theme = settings.theme;
+  out.sandboxTeam = settings.sandboxTeam;
+  out.sandboxProject = settings.sandboxProject;
+  choose(out.shortcuts, settings.shortcuts);
+  choose(out.updateChannel, settings.updateChannel);
+  choose(out.slashMenuCategories, settings.slashMenuCategories);
+  choose(out.collapseToolCalls, settings.collapseToolCalls);
+  choose(out.autoUpgrade, settings.autoUpgrade);
+  choose(out.sessionTitles, settings.sessionTitles);
+  choose(out.cacheWarming, settings.cacheWarming);
+  choose(out.messageBackground, settings.messageBackground);
+  choose(out.jornResumeRule, settings.jornResumeRule);
+  choose(out.jornSessionRename, settings.jornSessionRename);
+  choose(out.promptHistory, settings.promptHistory);
+  choose(out.statusLine.context, settings.statusLineContext);
+  choose(out.statusLine.session, settings.statusLineSession);
+  choose(out.statusLine.workspace, settings.statusLineWorkspace);
+  choose(out.experimental.hooks, settings.experimentalHooks);
+  choose(out.experimental.monitor, settings.experimentalMonitor);
+  choose(out.experimental.sandboxExecution, settings.experimentalSandboxExecution);
+  choose(out.experimental.workspaceCapture, settings.experimentalWorkspaceCapture);
+  choose(out.sound.turnEnd, settings.soundTurnEnd);
+  choose(out.sound.attentionRequired, settings.soundAttentionRequired);
+  choose(out.sound.max, settings.soundMax);
+  if (const auto sound = settings::envSound()) {
+    out.sound.turnEnd = out.sound.attentionRequired = *sound != settings::SoundOverride::off;
+    out.sound.max = *sound == settings::SoundOverride::max;
+  }
+}
+
+Result<> chooseModel(LoadedSettings& out, const SettingsLoadResult& loaded, const RunRequest& request) {
+  if (request.model) {
+    out.model.model = *request.model;
+    return {};
+  }
+  if (const auto model = settings::envText("TARV_MODEL")) {
+    out.model.model = *model;
+    out.modelSource = ProvenanceLayer::environment;
+    return {};
+  }
+  auto model = providers::resolveStartModel(loaded.settings, out.model.provider);
+  if (model) {
+    out.model.model = std::move(*model);
+    out.modelSource = loaded.provenance.ofModel(providers::providerName(out.model.provider));
+  } else if (request.needsModel) {
+    return fail(model.error());
+  }
+  return {};
+}
+
+}  // namespace
+
+Result<LoadedSettings> settings::loadCommandSettings(const RunRequest& request) {
+  LoadedSettings out;
+  out.workspace = TRY(paths::realPath(request.workspace));
+  out.userHome = env::homeDir();
+  SettingsLoadResult loaded = TRY(parseSettings({.userHome = out.userHome,
+                                                 .workspace = out.workspace,
+                                                 .ignoreProviderSelection = request.provider.has_value()}));
+  out.model.provider = request.provider ? TRY(loaded.resolveProvider(*request.provider)) : loaded.provider();
+  if (const ConfiguredProvider* connection = loaded.connectionOf(out.model.provider))
+    out.connection = *connection;
+  TRY(chooseModel(out, loaded, request));
+  applyOptions(out, loaded.settings, request, loaded.ultrafastOverride);
+  out.globalRules = std::move(loaded.globalRules);
+  out.workspaceRules = std::move(loaded.workspaceRules);
+  out.additionalDirectories = std::move(loaded.additionalDirectories);
+  out.notices = std::move(loaded.notices);
+  if (request.needsCredential) {
+    out.credential = TRY(auth::resolveCredential({.provider = out.model.provider,
+                                                  .connection = out.connection ? &*out.connection : nullptr,
+                                                  .selected = loaded.settings.credentialSource}));
+  }
+  return out;
+}
+
+}  // namespace tarv

@@ -1,0 +1,104 @@
+// Everything that a run takes from the user's settings and the environment, its model and its credential
+// included.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "engine/auth/credentials.h"
+#include "engine/config/settings.h"
+
+namespace tarv {
+
+// What the command line asks of a run; it stands above settings and environment.
+struct RunRequest {
+  std::string workspace = ".";
+  std::optional<ProviderRef> provider;
+  std::optional<std::string> model;
+  std::optional<PermissionMode> permissionMode;
+  std::optional<ReasoningEffort> effort;
+  std::optional<bool> fastMode;
+  std::optional<bool> ultrafastMode;
+  std::optional<std::vector<std::string>> providerOrder;
+  std::optional<bool> providerStrict;
+  std::vector<ContextLimitArgument> contextLimits;
+  std::vector<ToolPlacementArgument> toolPlacements;
+  std::uint64_t maxAgentSteps = 0;  // when neither settings nor environment say; 0: no limit
+
+  bool needsModel = true;       // else a run without one has an empty model id
+  bool needsCredential = true;  // else none is looked for
+};
+
+struct LoadedSettings {
+  std::string workspace;  // absolute, without links
+  std::optional<std::string> userHome;
+
+  ModelRef model;
+  ProvenanceLayer modelSource = ProvenanceLayer::none;  // which settings layer named it; none for a default
+  std::optional<ConfiguredProvider> connection;         // when the provider is a custom one
+  CredentialResolution credential;
+
+  ReasoningEffort effort;
+  bool fastMode = false;
+  bool ultrafastMode = false;
+  std::vector<std::string> providerOrder;
+  bool providerStrict = false;
+  std::optional<std::string> reviewModel;
+  FirstCallToolChoice firstCallToolChoice = FirstCallToolChoice::automatic;
+
+  PermissionMode permissionMode = PermissionMode::automatic;
+  bool fullAccessConfirmed = false;
+  std::vector<PermissionRule> globalRules;
+  std::optional<std::vector<PermissionRule>> workspaceRules;
+  std::uint64_t maxAgentSteps = 0;
+  std::uint64_t maxToolResultBytes = 32768;
+  std::uint8_t autoCompactPercent = 65;
+  ContextLimitTable contextLimits = contextLimits::defaults();
+  ToolPlacements toolPlacements;
+  bool projectInstructions = true;
+  std::vector<std::string> additionalDirectories;  // as saved; workspace_dirs.h resolves them
+  std::vector<std::string> skillSymlinkAuthorities;
+
+  std::optional<std::string> theme;
+  std::vector<ShortcutBinding> shortcuts;
+  UpdateChannel updateChannel = UpdateChannel::stable;
+  std::optional<std::string> sandboxTeam;
+  std::optional<std::string> sandboxProject;
+  bool slashMenuCategories = true;
+  bool collapseToolCalls = false;
+  bool autoUpgrade = true;
+  bool sessionTitles = true;
+  bool cacheWarming = true;
+  bool messageBackground = false;
+  bool jornResumeRule = true;
+  bool jornSessionRename = true;
+  bool promptHistory = true;
+  struct {
+    bool turnEnd = false;
+    bool attentionRequired = false;
+    bool max = false;
+  } sound;
+  struct {
+    bool context = false;
+    bool session = false;
+    bool workspace = false;
+  } statusLine;
+  struct {
+    bool hooks = false;
+    bool monitor = false;
+    bool sandboxExecution = false;
+    bool workspaceCapture = false;
+  } experimental;
+
+  std::vector<SettingsNotice> notices;
+};
+
+namespace settings {
+
+// Errors: those of parseSettings, resolveStartModel and resolveCredential; a missing credential is none. What
+// went wrong with it stands in `credential`.
+Result<LoadedSettings> loadCommandSettings(const RunRequest& request);
+
+}  // namespace settings
+}  // namespace tarv

@@ -1,0 +1,63 @@
+#include "engine/auth/credentials.h"
+
+#include <gtest/gtest.h>
+
+#include "engine/config/test_home.h"
+
+namespace tarv {
+namespace {
+
+using Source = CredentialResolution::Source;
+
+class Credentials : public testing::Test {
+ protected:
+  Credentials() { home.set("HOME", home.path()); }
+
+  CredentialResolution resolve(ProviderKind kind, std::optional<CredentialKind> selected = {}) {
+    return *auth::resolveCredential({.provider = {kind, {}, {}}, .selected = selected});
+  }
+
+  TestHome home;
+};
+
+TEST_F(Credentials, TheGatewayTakesTheFirstSource) {
+  const CredentialResolution nothing = resolve(ProviderKind::gateway);
+  EXPECT_FALSE(nothing.credential || nothing.failure);
+  EXPECT_EQ(nothing.savedLogin, Source::missing);
+  EXPECT_EQ(nothing.storedKey, Source::missing);
+
+  ASSERT_TRUE(storedKey::write(storedKey::Key::gateway, SecretString("kept\n")));
+  EXPECT_EQ(resolve(ProviderKind::gateway).credential->secret.view(), "kept");
+  home.set("AI_GATEWAY_API_KEY", "  ");
+  EXPECT_EQ(resolve(ProviderKind::gateway).credential->kind, CredentialKind::storedKey);
+  home.set("AI_GATEWAY_API_KEY", "env");
+  EXPECT_EQ(resolve(ProviderKind::gateway).credential->secret.view(), "env");
+  EXPECT_EQ(resolve(ProviderKind::gateway, CredentialKind::storedKey).credential->secret.view(), "kept");
+  EXPECT_EQ(resolve(ProviderKind::gateway, CredentialKind::geminiApiKey).credential->secret.view(), "env");
+  EXPECT_FALSE(resolve(ProviderKind::gateway, CredentialKind::tarvLogin).credential);
+}
+
+TEST_F(Credentials, KeyFilesThatOthersCanReadAreRefused) {
+  home.write(".tarv/gemini-api-key", "\n key \r\n", 0644);
+  const CredentialResolution refused = resolve(ProviderKind::google);
+  EXPECT_FALSE(refused.credential);
+  EXPECT_EQ(refused.failure->error, Error::StoredKeyInsecure);
+  EXPECT_EQ(auth::probeSource(CredentialKind::geminiApiKey), auth::Presence::unknown);
+  (void)fs::deleteFile(fs::here, home.path(".tarv/gemini-api-key"));
+  home.write(".tarv/gemini-api-key", "\n key \r\n");
+  EXPECT_EQ(resolve(ProviderKind::google).credential->secret.view(), "key");
+}
+
+TEST_F(Credentials, KeysHaveALimit) {
+  const std::string longest(storedKey::mostBytes, 'k');
+  EXPECT_EQ(storedKey::write(storedKey::Key::gateway, SecretString(longest + "k")).error(),
+            Error::StoredKeyWriteFailed);
+  home.write(".tarv/api-key", longest + "\n");
+  EXPECT_EQ(resolve(ProviderKind::gateway).credential->secret.view().size(), longest.size());
+  home.write(".tarv/api-key", longest + "\n\n");
+  EXPECT_EQ(resolve(ProviderKind::gateway).failure->error, Error::StoredKeyUnreadable);
+  EXPECT_EQ(resolve(ProviderKind::gateway).storedKey, Source::unreadable);
+}
+
+}  // namespace
+}  // namespace tarv

@@ -1,0 +1,31 @@
+// Choosing a model by the settings, and an effort by what the model takes.
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "engine/base/provider_ref.h"
+#include "engine/config/settings_object.h"
+
+namespace tarv {
+
+namespace providers {
+
+inline constexpr std::string_view gatewayDefaultModel = "google/gemini-4-neon";
+
+// The model saved for the provider, else its own default. Errors, where there is none: CodexModelNotSelected,
+// GrokModelNotSelected, ConfiguredModelNotSelected.
+Result<std::string> resolveStartModel(const Settings& settings, const ProviderRef& provider);
+
+}  // namespace providers
+
+namespace reasoning {
+
+// The effort that comes nearest to the one asked for: the same name, else the strongest that is not stronger,
+// else the weakest. Automatic when none of them compares.
+ReasoningEffort pickSupportedEffort(std::span<const ReasoningEffort> supported,
+                                    const ReasoningEffort& requested);
+
+}  // namespace reasoning
+}  // namespace tarv
