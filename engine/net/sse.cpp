@@ -44,7 +44,8 @@ Result<std::optional<SseEvent>> SseReader::next() {
 
     const auto end = findLineEnd();
     const std::size_t size = end.value_or(rest_.size());
-    const std::size_t taken = line_.size() + (options_.resumable ? data_.size() : 0);
+    const std::size_t held = !options_.resumable ? 0 : place_ ? place_->size() : data_.size();
+    const std::size_t taken = line_.size() + held;
     if (taken > options_.maxEventBytes || size > options_.maxEventBytes - taken)
       return fail(Error::EventTooLarge);
     TRY(count(size + (end ? 1 : 0)));

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "tests/support/fuzz.h"
+
 namespace tarv::net {
 namespace {
 
@@ -55,6 +57,19 @@ TEST(SseReaderTest, ReadsEventsHoweverTheirBytesArrive) {
           << one.stream << " in pieces of " << size;
     }
   }
+}
+
+TEST(SseReaderTest, ReadsDamagedStreamsAlikeInAnyPieces) {
+  const std::vector<std::string> seeds = {"event: a\ndata: {\"x\":1}\n\n: ping\n\ndata: b\ndata: c\r\n\r\n",
+                                          "\xEF\xBB\xBFid: 5\rretry: 10\rdata: \xC3\xA4\r\r",
+                                          "data\n\ndata: [DONE]\n\n"};
+  test::fuzz(seeds, [](std::string_view stream) {
+    for (const SseOptions& options : {SseOptions{.maxEventBytes = 30}, SseOptions{.maxStreamBytes = 60},
+                                      SseOptions{.maxEventBytes = 30, .resumable = true}}) {
+      const auto whole = readAll(stream, stream.size() + 1, options);
+      for (const std::size_t size : {1, 2, 7}) ASSERT_EQ(readAll(stream, size, options), whole) << stream;
+    }
+  });
 }
 
 TEST(SseReaderTest, HoldsItsLimitsToTheByte) {

@@ -86,15 +86,14 @@ bool isToolResult(const json::Value& value) {
          (is(role, "tool") && value.find("tool_call_id"));
 }
 
-void findToolResult(const json::Value& value, std::string& last) {
+void findToolResults(const json::Value& value, std::vector<std::string>& results) {
   if (const auto* items = value.array()) {
-    for (const auto& item : *items) findToolResult(item, last);
+    for (const auto& item : *items) findToolResults(item, results);
   } else if (value.object()) {
     if (isToolResult(value)) {
-      last.clear();
-      collectText(value, last);
+      collectText(value, results.emplace_back());
     } else if (const auto* content = value.find("content")) {
-      findToolResult(*content, last);
+      findToolResults(*content, results);
     }
   }
 }
@@ -108,12 +107,17 @@ std::string ModelRequest::header(std::string_view name) const {
   return {};
 }
 
-std::string ModelRequest::toolResult() const {
-  std::string last;
+std::vector<std::string> ModelRequest::toolResults() const {
+  std::vector<std::string> results;
   for (const auto* name : {"input", "messages", "prompt"}) {
-    if (const auto* conversation = json.find(name)) findToolResult(*conversation, last);
+    if (const auto* conversation = json.find(name)) findToolResults(*conversation, results);
   }
-  return last;
+  return results;
+}
+
+std::string ModelRequest::toolResult() const {
+  auto results = toolResults();
+  return results.empty() ? std::string() : std::move(results.back());
 }
 
 ScriptedModel::ScriptedModel(std::initializer_list<Step> steps, std::uint16_t port)

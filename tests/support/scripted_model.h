@@ -23,7 +23,8 @@ struct ModelRequest {
 
   // The first header of that name in any case; empty when there is none.
   std::string header(std::string_view name) const;
-  // The text of the last tool result in the conversation; empty when there is none.
+  // The texts of all tool results in the conversation, and the last of them; empty when there is none.
+  std::vector<std::string> toolResults() const;
   std::string toolResult() const;
 };
 
