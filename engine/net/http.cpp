@@ -115,6 +115,12 @@ void Exchange::setDeadline(std::optional<Instant> deadline, std::optional<Millis
   transfer_->setDeadline(deadline, stallLimit);
 }
 
+void Exchange::drain() {
+  constexpr std::size_t limit = 1 << 20;
+  setDeadline(std::chrono::steady_clock::now() + std::chrono::seconds(2), std::nullopt);
+  (void)readAll(limit);
+}
+
 Result<std::string> Exchange::readAll(std::size_t limit) {
   std::string body;
   for (;;) {

@@ -78,6 +78,9 @@ class Exchange final : public ByteSource {
   Result<std::string_view> read() override;
   // The rest of the body. StreamTooLong when it is longer than `limit`.
   Result<std::string> readAll(std::size_t limit);
+  // For a reader that has what it came for: takes in what little is left of the body, for 2 s at most, so
+  // that the connection can serve the next exchange.
+  void drain();
   // Restarts the stall clock. readAll calls it for every piece, an SseReader for every event.
   void noteProgress() override;
   // Replaces the limits for the rest of the exchange: an error body gets other deadlines than a stream.

@@ -132,6 +132,19 @@ TEST(HttpTest, SendsWhatItIsGivenAndKeepsTheConnection) {
   EXPECT_EQ(exchange.readAll(4).error(), Error::StreamTooLong);
 }
 
+TEST(HttpTest, KeepsTheConnectionOfAStreamThatWasNotReadToItsEnd) {
+  ScriptedModel model({test::say("one"), test::say("two"), test::say("three")});
+  for (int i = 0; i < 3; ++i) {
+    Request request = get(model.url() + "/responses");
+    request.method = "POST";
+    Exchange exchange;
+    ASSERT_TRUE(exchange.send(request));
+    EXPECT_EQ(exchange.connectionReused(), i > 0);
+    ASSERT_TRUE(exchange.read());
+    exchange.drain();
+  }
+}
+
 TEST(HttpTest, NamesWhatWentWrong) {
   ignorePipeSignal();
   const std::string head = "HTTP/1.1 200 OK\r\n";

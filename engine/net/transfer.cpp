@@ -148,9 +148,11 @@ Result<> Transfer::addHeaders(const Request& request) {
   }
   for (const auto& [name, value] : request.headers) {
     const auto text = value.view();
+    constexpr std::string_view lineEnds("\r\n\0", 3);
     // A line end inside would begin another header.
-    if (text.find_first_of(std::string_view("\r\n\0", 3)) != std::string_view::npos)
+    if (text.find_first_of(lineEnds) != text.npos || name.find_first_of(lineEnds) != name.npos) {
       return fail(Error::HttpHeadersInvalid);
+    }
     std::string line;
     line.reserve(name.size() + text.size() + 2);
     line += name;

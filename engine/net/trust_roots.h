@@ -26,8 +26,8 @@ class TrustRoots {
   std::unordered_map<std::string, std::string> certificates_;
 };
 
-// The system's roots and those of a PEM file, if one is named. Errors: SslCertFileUnusable, also when the file
-// holds no certificate that counts; CertificateBundleLoadFailure.
+// The system's roots and those of a PEM file, if one is named. Errors: SslCertFileUnusable, also when the
+// file holds no certificate that counts; CertificateBundleLoadFailure.
 Result<TrustRoots> loadTrustRoots(std::string_view file);
 
 // The same with the file that SSL_CERT_FILE names, loaded at the first call that succeeds.
