@@ -1,5 +1,7 @@
 #include "native/net.h"
 
+#include <arpa/inet.h>
+#include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
@@ -84,6 +86,37 @@ Result<> sendAll(const Handle& socket, std::string_view bytes, int milliseconds)
 
 void shutDown(const Handle& socket) {
   shutdown(socket.fd(), SHUT_RDWR);
+}
+
+std::string IpAddress::text() const {
+  char buffer[INET6_ADDRSTRLEN];
+  return inet_ntop(ipv6 ? AF_INET6 : AF_INET, bytes.data(), buffer, sizeof buffer);
+}
+
+std::expected<std::vector<IpAddress>, LookUpFailure> lookUpHost(const std::string& name) {
+  addrinfo wanted{};
+  wanted.ai_socktype = SOCK_STREAM;  // else each address comes once for each kind of socket
+  addrinfo* found = nullptr;
+  const int code = getaddrinfo(name.c_str(), nullptr, &wanted, &found);
+  if (code != 0) {
+    return std::unexpected(code == EAI_NONAME ? LookUpFailure::unknownName : LookUpFailure::serverFailure);
+  }
+  std::vector<IpAddress> addresses;
+  for (const auto* entry = found; entry; entry = entry->ai_next) {
+    IpAddress address;
+    if (entry->ai_family == AF_INET) {
+      std::memcpy(address.bytes.data(), &reinterpret_cast<const sockaddr_in*>(entry->ai_addr)->sin_addr, 4);
+    } else if (entry->ai_family == AF_INET6) {
+      address.ipv6 = true;
+      std::memcpy(address.bytes.data(), &reinterpret_cast<const sockaddr_in6*>(entry->ai_addr)->sin6_addr,
+                  16);
+    } else {
+      continue;
+    }
+    addresses.push_back(address);
+  }
+  freeaddrinfo(found);
+  return addresses;
 }
 
 }  // namespace tarv::native

@@ -1,9 +1,13 @@
-// TCP sockets on this machine's loopback address, for the small servers that the engine runs itself.
+// TCP sockets on this machine's loopback address, for the small servers that the engine runs itself; and the
+// addresses behind host names.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <span>
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "native/errors.h"
 #include "native/handle.h"
@@ -24,5 +28,16 @@ Result<> sendAll(const Handle& socket, std::string_view bytes, int milliseconds 
 
 // Ends both directions and wakes every thread that waits on the socket, also in acceptConnection.
 void shutDown(const Handle& socket);
+
+struct IpAddress {
+  std::array<std::uint8_t, 16> bytes{};  // in network order; the first four for IPv4
+  bool ipv6 = false;
+  std::string text() const;
+  bool operator==(const IpAddress&) const = default;
+};
+
+enum class LookUpFailure : std::uint8_t { unknownName, serverFailure };
+// Takes as long as the name servers do, and can't be interrupted.
+std::expected<std::vector<IpAddress>, LookUpFailure> lookUpHost(const std::string& name);
 
 }  // namespace tarv::native

@@ -37,7 +37,7 @@ struct Request {
   std::string address;    // of the server, when the caller has looked its name up and checked it
   // Of a GET, at most 3. Never from https to http; another host gets no header that may hold a secret.
   bool followRedirects = false;
-  bool acceptCompressed = false;  // asks for gzip, brotli and zstd; the body is decoded either way
+  bool acceptCompressed = false;  // asks for gzip, brotli or zstd, and hands out the body decoded
 
   const CancelToken* cancel = nullptr;  // ends the exchange with Cancelled
   std::optional<Instant> deadline;      // of the whole exchange: Timeout

@@ -1,5 +1,6 @@
 #include "engine/net/http.h"
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <netdb.h>
 
@@ -12,14 +13,11 @@
 #include "tests/support/scripted_model.h"
 #include "tests/support/tls.h"
 
-// Takes the place of the system's look-up for libcurl: knows no name, and answers late for this one.
-namespace {
-std::atomic<bool> nameServerAnswers = false;
-}
-extern "C" int getaddrinfo(const char* host, const char*, const addrinfo*, addrinfo**) {
-  while (std::string_view(host) == "slow.invalid" && !nameServerAnswers) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  }
+// Takes the place of the system's look-up: knows no name, and does not answer for this one.
+extern "C" int getaddrinfo(const char* host, const char* port, const addrinfo* wanted, addrinfo** found) {
+  static const auto real = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+  if (std::string_view(host) == "slow.invalid") std::this_thread::sleep_for(std::chrono::seconds(3));
+  if (std::isdigit(*host)) return real(host, port, wanted, found);
   return EAI_NONAME;
 }
 
