@@ -1,2 +1,6 @@
 // The process entry: hands the command line to the engine.
-int main() { return 0; }
+#include "engine/cli/start.h"
+
+int main(int argumentCount, char** arguments) {
+  return tarv::cli::engineMain(argumentCount, arguments);
+}

@@ -56,6 +56,9 @@ inline constexpr int usageError = 2;
 // range.
 std::optional<std::string> findFlagMistake(const CommandSpec& command, cli::Args args);
 
+// Whether the answer is to be JSON: the command has the flag, and it was given.
+bool wantsJson(const CommandCall& call);
+
 // Tells the user what is wrong with the arguments, as JSON if they ask for it, else with the usage line;
 // answers the exit status 2. `code` is the error that the arguments were refused with.
 Result<int> reportUsageError(const CommandCall& call, Error code);

@@ -1,0 +1,23 @@
+// Which function runs which command. To add one, include its header and add its line.
+#include "engine/cli/completion.h"
+#include "engine/cli/help.h"
+#include "engine/cli/run.h"
+#include "engine/cli/slack.h"
+
+namespace tarv::cli {
+namespace {
+
+constexpr std::pair<Command, CommandHandler> handlers[] = {
+    {Command::help, runHelp},
+    {Command::completion, runCompletion},
+    {Command::slack, runSlack},
+};
+
+}  // namespace
+
+CommandHandler findHandler(Command command) {
+  const auto entry = std::ranges::find(handlers, command, &std::pair<Command, CommandHandler>::first);
+  return entry == std::end(handlers) ? nullptr : entry->second;
+}
+
+}  // namespace tarv::cli

@@ -1,0 +1,192 @@
+#include "engine/cli/parse.h"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include "engine/base/display_text.h"
+#include "engine/base/error.h"
+#include "engine/base/text.h"
+#include "engine/cli/global_flags.h"
+
+namespace tarv::cli {
+namespace {
+
+using Line = std::variant<CommandRun, Launch, UsageError>;
+
+constexpr std::string_view globalUsage =
+    "usage: tarv [--context-limit <spec>] [--add-dir <path>] [--no-additional-dirs] [--tool-placement "
+    "<spec>] "
+    "[--provider <name>] [--provider-order <a,b,...>] [--provider-strict|--no-provider-strict] [--model "
+    "<id>] "
+    "[--effort <level>] [--fast|--no-fast] [--ultrafast|--no-ultrafast] [--permission-mode <mode>] [--ask] "
+    "[--auto] "
+    "[--full-access] [--yolo] [--profile <name>] [--instances <n>] [--control-dir <path>] [--control-key-fd "
+    "<n>] "
+    "<command>\n";
+
+UsageError usageError(std::string_view message) {
+  return {fmt::format("tarv: {}\n", message)};
+}
+UsageError flagError(std::string_view message) {
+  return {fmt::format("tarv: {}\n{}", message, globalUsage)};
+}
+UsageError resumeUsage() {
+  return {fmt::format("usage: tarv {}\n", specOf(Command::resume).usage)};
+}
+
+// The words that are no flags, as they were typed.
+std::string joinedWords(Args args) {
+  std::vector<std::string> words;
+  ArgCursor cursor(globalFlags(), args);
+  while (true) {
+    const auto arg = cursor.next();
+    if (!arg) continue;
+    if (!*arg) return fmt::format("{}", fmt::join(words, " "));
+    if ((*arg)->positional()) words.push_back(terminal::sanitized((*arg)->text));
+  }
+}
+
+UsageError describe(const LineError& error, Args line) {
+  if (error.code == Error::UnquotedPrompt) {
+    return usageError(fmt::format("put the prompt in quotes: tarv \"{}\"", joinedWords(line)));
+  }
+  if (error.issue) return flagError(describe(*error.issue));
+  const std::string message = launchOptionMessage(error.code);
+  if (!message.empty()) return flagError(message);
+  return flagError(fmt::format("could not read the launch options: {}", errorName(error.code)));
+}
+
+// A line that asks for a session with a first prompt.
+Line launchWithPrompt(Args line) {
+  auto whole = parseWholeLine(line);
+  if (!whole) return describe(whole.error(), line);
+  if (whole->prompt && text::trim(*whole->prompt).empty()) return usageError("the prompt is empty");
+  return Launch{.flags = std::move(whole->flags), .prompt = whole->prompt.value_or("")};
+}
+
+// `word` stands where a command was expected.
+UsageError refuseFlag(std::string_view word, Args following) {
+  if (word == "-p" || word == "--print" || word.starts_with("--print=")) {
+    std::string_view prompt = word.substr(std::min(word.size(), std::size_t{8}));
+    if (prompt.empty() && !following.empty() && !following[0].starts_with('-')) prompt = following[0];
+    if (prompt.empty()) prompt = "<prompt>";
+    return usageError(fmt::format("{} isn't an tarv flag; to run one request and exit, use tarv ask \"{}\"",
+                                  terminal::sanitized(word), terminal::sanitized(prompt)));
+  }
+  ArgCursor cursor(startFlags(), {&word, 1});
+  const auto read = cursor.next();
+  return flagError(describe(read ? FlagIssue{FlagIssue::Kind::unknown, word, {}} : *cursor.issue()));
+}
+
+ResumeTarget resumeTarget(std::string_view value) {
+  if (value == "last") return {ResumeTarget::Kind::last};
+  return {value.starts_with('/') ? ResumeTarget::Kind::folder : ResumeTarget::Kind::id, value};
+}
+
+bool isRevision(std::string_view text) {
+  return text.size() >= 7 && text.size() <= 64 &&
+         std::ranges::all_of(text, [](char c) { return text::hexValue(c) >= 0; });
+}
+
+// Whether a resume form may take the argument as the session that it names.
+bool mayNameSession(Args args) {
+  return !args.empty() && !args[0].starts_with("--");
+}
+
+// The line goes on with launch flags and, where the form allows it, a prompt.
+Line launchResumed(ResumeTarget target, Args leading, Args following, bool mayPrompt) {
+  std::vector<std::string_view> line(leading.begin(), leading.end());
+  line.insert(line.end(), following.begin(), following.end());
+  auto whole = parseWholeLine(line);
+  if (!whole && whole.error().code == Error::UnquotedPrompt) return resumeUsage();
+  if (!whole) return describe(whole.error(), line);
+  if (whole->prompt && !mayPrompt) return resumeUsage();
+  return Launch{.flags = std::move(whole->flags), .prompt = whole->prompt.value_or(""), .resume = target};
+}
+
+// `tarv --resume ...`, `--continue` and their short forms. `args` begins with the flag.
+Line resumeByFlag(Args leading, Args args) {
+  const std::string_view flag = args[0];
+  Args rest = args.subspan(1);
+  if (flag == "--resume-last") return usageError("--resume-last was removed; use tarv --resume last");
+  if (flag.starts_with("--resume-")) return usageError("--resume-<id> was removed; use tarv --resume <id>");
+  if (flag == "--continue" || flag == "-c") {
+    return launchResumed({ResumeTarget::Kind::continued}, leading, rest, true);
+  }
+  std::optional<std::string_view> value;
+  if (flag.starts_with("--resume=")) {
+    value = flag.substr(9);
+  } else if (mayNameSession(rest)) {
+    value = rest[0];
+    rest = rest.subspan(1);
+  }
+  if (!value) return launchResumed({ResumeTarget::Kind::unspecified}, leading, rest, true);
+  const std::string_view name = text::trim(*value);
+  if (name.empty()) return resumeUsage();
+  return launchResumed(resumeTarget(name), leading, rest, true);
+}
+
+// `tarv session resume ...`, and the removed `tarv resume ...`, which only an upgrade still uses.
+Line resumeByWord(Args leading, Args args, bool removedWord) {
+  if (args.size() >= 2 && args[1] == "--upgrade-relaunch") {
+    const std::string_view name = text::trim(args[0]);
+    if (name.empty() || args.size() > 3 || (args.size() == 3 && !isRevision(args[2]))) return resumeUsage();
+    Line line = launchResumed(resumeTarget(name), leading, {}, false);
+    if (Launch* launch = std::get_if<Launch>(&line)) launch->relaunchedBy = args.size() == 3 ? args[2] : "";
+    return line;
+  }
+  if (removedWord) {
+    return usageError(
+        "tarv resume was removed; use tarv --resume [last|<id>] or tarv session resume [last|<id>]");
+  }
+  if (!args.empty() && args[0] == "--resume") {
+    return UsageError{"tarv session resume: --resume --last was removed; use tarv session resume last\n"};
+  }
+  if (!args.empty() && args[0] == "--id") {
+    return UsageError{"tarv session resume: --id was removed; use tarv session resume <id>\n"};
+  }
+  if (!mayNameSession(args)) return launchResumed({ResumeTarget::Kind::last}, leading, args, false);
+  const std::string_view name = text::trim(args[0]);
+  if (name.empty()) return resumeUsage();
+  return launchResumed(resumeTarget(name), leading, args.subspan(1), false);
+}
+
+bool isResumeFlag(std::string_view word) {
+  return word.starts_with("--resume=") || word.starts_with("--resume-") ||
+         (word.starts_with('-') && findCommand(word) == Command::resume);
+}
+
+}  // namespace
+
+Line parseCommandLine(Args args) {
+  auto leading = parseLeadingFlags(args);
+  if (!leading) return describe(leading.error(), args);
+  const Args rest = leading->rest;
+  if (rest.empty()) return Launch{.flags = std::move(leading->flags)};
+
+  const std::string_view word = rest[0];
+  const Args following = rest.subspan(1);
+  const Args flags = args.first(args.size() - rest.size());
+  const auto run = [&](Command command, CommandRun::Action action) {
+    return CommandRun{command, action, following, std::move(leading->flags)};
+  };
+  if (const auto command = findHelpRequest(rest)) return run(*command, CommandRun::Action::showHelp);
+  if (isResumeFlag(word)) return resumeByFlag(flags, rest);
+  if (const auto command = findCommand(word)) {
+    if (command == Command::resume) return resumeByWord(flags, following, true);
+    if (command == Command::session && !following.empty() && following[0] == "resume") {
+      return resumeByWord(flags, following.subspan(1), false);
+    }
+    return run(*command, CommandRun::Action::run);
+  }
+
+  if (word == "--version" || word == "-v") return run(Command::help, CommandRun::Action::showVersion);
+  if (word == "setup") return usageError("tarv setup was removed; use tarv login quorvel --api-key");
+  if (word.starts_with('-') && word != "--") return refuseFlag(word, following);
+  if (const std::string_view meant = suggestCommand(word); word != "--" && !meant.empty()) {
+    return usageError(fmt::format("unknown command {} (did you mean {}?)", terminal::sanitized(word), meant));
+  }
+  return launchWithPrompt(args);
+}
+
+}  // namespace tarv::cli

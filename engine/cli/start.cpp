@@ -1,0 +1,121 @@
+#include "engine/cli/start.h"
+
+#include <fmt/format.h>
+
+#include "engine/base/env.h"
+#include "engine/base/home.h"
+#include "engine/base/text.h"
+#include "engine/cli/help.h"
+#include "engine/cli/language.h"
+#include "engine/cli/report.h"
+#include "engine/cli/run.h"
+#include "engine/config/value_words.h"
+#include "native/job.h"
+#include "native/paths.h"
+#include "native/pipes.h"
+
+namespace tarv::cli {
+namespace {
+
+// Takes the `--lang` options out of the arguments and answers the last one.
+std::string_view takeLanguageOption(std::vector<std::string_view>& args) {
+  std::string_view language;
+  std::vector<std::string_view> kept;
+  for (std::size_t i = 0; i < args.size(); ++i) {
+    if (args[i] == "--") {
+      kept.insert(kept.end(), args.begin() + static_cast<std::ptrdiff_t>(i), args.end());
+      break;
+    }
+    if (args[i] == "--lang" && i + 1 < args.size()) {
+      language = args[++i];
+    } else if (args[i].starts_with("--lang=")) {
+      language = args[i].substr(7);
+    } else {
+      kept.push_back(args[i]);
+    }
+  }
+  args = std::move(kept);
+  return language;
+}
+
+std::string_view withoutEndingSlashes(std::string_view path) {
+  return path.substr(0, path.find_last_not_of('/') + 1);
+}
+
+// Checks TARV_HOME and makes it the engine's home folder. Answers why it can't be; empty when all is well.
+std::string_view useHomeFromEnvironment() {
+  const std::string_view value = env::get("TARV_HOME").value_or("");
+  if (value.empty()) return {};
+  if (!value.starts_with('/')) return "TARV_HOME must be an absolute path";
+  const std::string home(withoutEndingSlashes(value));
+  if (home.empty()) return "TARV_HOME can't be the root folder";
+  if (home == withoutEndingSlashes(env::get("HOME").value_or(""))) {
+    return "TARV_HOME can't be your home folder; tarv keeps its folder private";
+  }
+  const auto info = fs::statTarget(fs::here, home + "/");
+  if (!info && info.error() == Error::NotDir) {
+    return "TARV_HOME must name a folder, but it or a folder above it is a file";
+  }
+  // A folder above it that can't be made shows when the home folder is first used.
+  (void)fs::makePathRecursive(*paths::parent(home));
+  home::setOverride(home);
+  return {};
+}
+
+std::size_t terminalWidth() {
+  const auto width = settings::parseWholeNumber(text::trim(env::get("COLUMNS").value_or(""), " \t"));
+  return width && *width > 0 ? *width : 80;
+}
+
+bool isHelpWord(std::string_view word) {
+  return findCommand(word) == Command::help;
+}
+
+Result<int> run(Args args, output::Sink& out, output::Sink& err) {
+  if (!args.empty() && isHelpWord(args[0])) {
+    TRY(out.write(topUsage(terminalWidth())));
+    return 0;
+  }
+  if (!args.empty() && (args[0] == "tides" || args[0] == "crew")) {
+    // LATER: scheduled prompts and crew mates.
+    TRY(err.write(fmt::format("tarv {}: not available yet\n", args[0])));
+    return 1;
+  }
+  const std::string_view mode = env::get("TARV_AUTH_MODE").value_or("local");
+  if (mode != "local" && mode != "host-managed") {
+    TRY(err.write("tarv: TARV_AUTH_MODE must be local or host-managed\n"));
+    return 1;
+  }
+  const Outcome outcome = TRY(runCommandLine(args, out, err));
+  if (!outcome.launch) return outcome.status;
+  if (env::get("TARV_BENCH")) return 0;
+  TRY(err.write(
+      "tarv: the terminal interface is not available on Linux yet. Use the Tarv app, or run a command such "
+      "as `tarv ask`.\n"));
+  return 1;
+}
+
+}  // namespace
+
+int engineMain(int argumentCount, char** arguments) {
+  native::answerAsKeeper(argumentCount, arguments);
+  native::ignoreBrokenPipes();
+  env::remove("OSC7577_TOKEN");
+
+  output::Sink& err = output::standardError();
+  try {
+    std::vector<std::string_view> args(arguments + std::min(argumentCount, 1), arguments + argumentCount);
+    const std::string_view language = takeLanguageOption(args);
+    if (const std::string_view refusal = useHomeFromEnvironment(); !refusal.empty()) {
+      (void)err.write(fmt::format("tarv: {}\n", refusal));
+      return 1;
+    }
+    chooseLanguage(language);
+    const auto status = run(args, output::standardOutput(), err);
+    return status ? *status : reportError(status.error(), err);
+  } catch (const std::bad_alloc&) {
+    return reportError(Error::OutOfMemory, err);
+  }
+}
+
+}  // namespace tarv::cli
