@@ -61,7 +61,8 @@ int readHex4(std::string_view text) {
   return error == std::errc() && end == text.data() + 4 ? static_cast<int>(unit) : -1;
 }
 
-// Decodes what stands between the quotes. A surrogate without its partner becomes U+FFFD.
+}  // namespace
+
 bool unescape(std::string& out, std::string_view text) {
   out.reserve(text.size());
   while (true) {
@@ -114,6 +115,8 @@ bool unescape(std::string& out, std::string_view text) {
     }
   }
 }
+
+namespace {
 
 // A member's name, which the parser hands out without its length.
 std::string_view nameFrom(const char* start) {

@@ -81,6 +81,12 @@ struct Member {
   Value value;
 };
 
+// The member's text; null when it is absent or no string.
+inline const std::string* stringMember(const Value& object, std::string_view name) {
+  const Value* value = object.find(name);
+  return value ? value->string() : nullptr;
+}
+
 // One whole JSON text. Errors: TooDeep (more than `depth` levels, refused before anything is allocated),
 // SyntaxError for anything else that is not valid JSON in valid UTF-8.
 inline constexpr std::size_t maxDepth = 256;
@@ -92,6 +98,9 @@ bool valuesEqual(const Value& a, const Value& b);
 
 bool textNestsDeeperThan(std::string_view text, std::size_t limit);
 bool valueNestsDeeperThan(const Value& value, std::size_t limit);
+// Appends what stands between the quotes of a JSON string, decoded; false for a bad escape. A surrogate
+// without its partner becomes U+FFFD.
+bool unescape(std::string& out, std::string_view content);
 // The decoded text when `text` is exactly one JSON string, blanks around it allowed.
 std::optional<std::string> parseStringValue(std::string_view text);
 
