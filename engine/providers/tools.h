@@ -20,7 +20,7 @@ struct ToolDeclaration {
   bool runByProvider = false;  // offered by name only; the provider declares and runs it
 };
 
-// The declarations that really go into one request, checked, with pairwise different names.
-using ToolSelection = std::vector<ToolDeclaration>;
+// The declarations that really go into one request, checked, with pairwise different names. Lent from it.
+using ToolSelection = std::vector<const ToolDeclaration*>;
 
 }  // namespace tarv

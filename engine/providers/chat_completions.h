@@ -1,0 +1,29 @@
+// The wire form of OpenAI-style chat completions.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "engine/providers/event_stream.h"
+#include "engine/providers/wire.h"
+
+namespace tarv::openaiChat {
+
+Result<std::string> encodeRequest(const ModelCallRequest& request, const providers::WireOptions& options);
+
+ModelCallOutcome decodeStream(net::ByteSource& body, const ModelCallRequest& request,
+                              const providers::Secrets& secrets);
+
+// The replay as a whole or not at all: its reasoning belongs to exactly the calls that it came with.
+Result<std::optional<std::string>> filterReplay(const ProviderReplay& replay,
+                                                const std::vector<ToolCall>& calls, bool keepText,
+                                                bool keepReasoning);
+
+// The reasoning that came with an answer, to be sent back under the names it came under.
+// Errors: ReplayTooLarge, JsonTooDeep, InvalidProviderState.
+Result<json::Value> parseReasoningReplay(std::string_view parts);
+// Whether the replay belongs to exactly these calls.
+bool replayFitsCalls(const json::Value& replay, const std::vector<ToolCall>& calls);
+
+}  // namespace tarv::openaiChat

@@ -1,0 +1,226 @@
+#include "engine/providers/event_json.h"
+
+#include <charconv>
+
+#include "engine/base/utf8.h"
+
+namespace tarv::providers {
+namespace {
+
+bool isDigit(char c) {
+  return c >= '0' && c <= '9';
+}
+
+// What ends a plain run inside a string: a quote, a backslash, a control character.
+constexpr auto endsRun = [] {
+  std::array<bool, 256> table{};
+  for (int c = 0; c < 0x20; ++c) table[c] = true;
+  table['"'] = table['\\'] = true;
+  return table;
+}();
+
+const char* skipRun(const char* at, const char* end) {
+  while (at != end && !endsRun[static_cast<unsigned char>(*at)]) ++at;
+  return at;
+}
+
+}  // namespace
+
+Field Field::operator[](std::string_view name) const {
+  for (const auto [key, value] : members()) {
+    if (key == name) return value;
+  }
+  return {};
+}
+
+std::optional<std::string_view> Field::text() const {
+  if (!is(json::Kind::string)) return std::nullopt;
+  return raw();
+}
+
+std::optional<bool> Field::boolean() const {
+  if (!is(json::Kind::boolean)) return std::nullopt;
+  return *node_->data == 't';
+}
+
+std::optional<std::uint64_t> Field::count() const {
+  if (!is(json::Kind::number)) return std::nullopt;
+  std::int64_t number = 0;
+  const char* end = node_->data + node_->length;
+  const auto [stop, error] = std::from_chars(node_->data, end, number);
+  if (error != std::errc{} || stop != end || number < 0) return std::nullopt;
+  return static_cast<std::uint64_t>(number);
+}
+
+std::size_t Field::size() const {
+  std::size_t count = 0;
+  if (is(json::Kind::object)) {
+    for ([[maybe_unused]] const auto& member : members()) ++count;
+  } else {
+    for ([[maybe_unused]] const Field element : elements()) ++count;
+  }
+  return count;
+}
+
+json::Value Field::value() const {
+  if (!node_) return {};
+  if (const auto string = text()) return *string;
+  return json::parse(raw()).value_or(json::Value());
+}
+
+Field::Elements Field::elements() const {
+  Elements elements;
+  if (is(json::Kind::array)) {
+    elements.first_.node = node_ + 1;
+    elements.last_.node = node_ + node_->span;
+  }
+  return elements;
+}
+
+Field::Members Field::members() const {
+  Members members;
+  if (is(json::Kind::object)) {
+    members.first_.node = node_ + 1;
+    members.last_.node = node_ + node_->span;
+  }
+  return members;
+}
+
+Result<Field> EventJson::parse(std::string_view text, std::size_t depth) {
+  depth_ = depth;
+  at_ = text.data();
+  end_ = at_ + text.size();
+  nodes_.clear();
+  decoded_.clear();
+  decoded_.reserve(text.size());
+
+  Error error = parseValue(0);
+  skipBlanks();
+  if (error == Error::None && at_ != end_) error = Error::SyntaxError;
+  if (error == Error::None && !utf8::isValid(text)) error = Error::SyntaxError;
+  // A text that is both deep and broken counts as deep, wherever it breaks.
+  if (error == Error::SyntaxError && json::textNestsDeeperThan(text, depth)) error = Error::TooDeep;
+  if (error != Error::None) return fail(error);
+  return Field(nodes_.data());
+}
+
+void EventJson::skipBlanks() {
+  while (at_ != end_ && (*at_ == ' ' || *at_ == '\n' || *at_ == '\r' || *at_ == '\t')) ++at_;
+}
+
+Error EventJson::parseValue(std::size_t depth) {
+  skipBlanks();
+  if (at_ == end_) return Error::SyntaxError;
+  switch (*at_) {
+    case '"':
+      return parseString();
+    case '{':
+    case '[':
+      return depth == depth_ ? Error::TooDeep : parseContainer(depth + 1);
+    case 't':
+      return parseWord("true", json::Kind::boolean);
+    case 'f':
+      return parseWord("false", json::Kind::boolean);
+    case 'n':
+      return parseWord("null", json::Kind::null);
+    default:
+      return parseNumber();
+  }
+}
+
+Error EventJson::parseContainer(std::size_t depth) {
+  const char* start = at_++;
+  const bool object = *start == '{';
+  const char close = object ? '}' : ']';
+  const std::size_t self = nodes_.size();
+  nodes_.push_back({start, 0, 0, object ? json::Kind::object : json::Kind::array});
+  skipBlanks();
+  bool more = at_ == end_ || *at_ != close;
+  while (more) {
+    if (object) {
+      skipBlanks();
+      if (at_ == end_ || *at_ != '"') return Error::SyntaxError;
+      if (const Error error = parseString(); error != Error::None) return error;
+      skipBlanks();
+      if (at_ == end_ || *at_++ != ':') return Error::SyntaxError;
+    }
+    if (const Error error = parseValue(depth); error != Error::None) return error;
+    skipBlanks();
+    if (at_ == end_ || (*at_ != ',' && *at_ != close)) return Error::SyntaxError;
+    more = *at_ == ',';
+    if (more) ++at_;
+  }
+  ++at_;
+  nodes_[self].length = static_cast<std::uint32_t>(at_ - start);
+  nodes_[self].span = static_cast<std::uint32_t>(nodes_.size() - self);
+  return object && repeatsName(self) ? Error::DuplicateField : Error::None;
+}
+
+bool EventJson::repeatsName(std::size_t object) const {
+  const auto members = Field(&nodes_[object]).members();
+  if (nodes_[object].span > 64) {
+    std::vector<std::string_view> names;
+    for (const auto& [name, value] : members) names.push_back(name);
+    std::ranges::sort(names);
+    return std::ranges::adjacent_find(names) != names.end();
+  }
+  for (auto member = members.begin(); member != members.end(); ++member) {
+    for (auto earlier = members.begin(); earlier != member; ++earlier) {
+      if ((*earlier).first == (*member).first) return true;
+    }
+  }
+  return false;
+}
+
+Error EventJson::parseString() {
+  const char* start = ++at_;
+  bool escaped = false;
+  while (true) {
+    at_ = skipRun(at_, end_);
+    if (at_ == end_) return Error::SyntaxError;
+    if (*at_ == '"') break;
+    if (*at_ != '\\' || end_ - at_ < 2) return Error::SyntaxError;
+    escaped = true;
+    at_ += 2;
+  }
+  std::string_view text(start, at_++);
+  if (escaped) {
+    const std::size_t from = decoded_.size();
+    if (!json::unescape(decoded_, text)) return Error::SyntaxError;
+    text = std::string_view(decoded_).substr(from);
+  }
+  nodes_.push_back({text.data(), static_cast<std::uint32_t>(text.size()), 1, json::Kind::string});
+  return Error::None;
+}
+
+Error EventJson::parseNumber() {
+  const char* start = at_;
+  const auto digits = [this] {
+    const char* from = at_;
+    while (at_ != end_ && isDigit(*at_)) ++at_;
+    return at_ != from;
+  };
+  const auto takes = [this](std::string_view any) {
+    const bool found = at_ != end_ && any.contains(*at_);
+    if (found) ++at_;
+    return found;
+  };
+  takes("-");
+  if (!takes("0") && !digits()) return Error::SyntaxError;
+  if (takes(".") && !digits()) return Error::SyntaxError;
+  if (takes("eE")) {
+    takes("+-");
+    if (!digits()) return Error::SyntaxError;
+  }
+  nodes_.push_back({start, static_cast<std::uint32_t>(at_ - start), 1, json::Kind::number});
+  return Error::None;
+}
+
+Error EventJson::parseWord(std::string_view word, json::Kind kind) {
+  if (!std::string_view(at_, end_).starts_with(word)) return Error::SyntaxError;
+  nodes_.push_back({at_, static_cast<std::uint32_t>(word.size()), 1, kind});
+  at_ += word.size();
+  return Error::None;
+}
+
+}  // namespace tarv::providers

@@ -1,0 +1,63 @@
+// The events of one answer as they come in, for the decoders of all wire forms.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "engine/net/sse.h"
+#include "engine/providers/call.h"
+#include "engine/providers/event_json.h"
+#include "engine/providers/failure.h"
+
+namespace tarv::providers {
+
+// How much one answer may be, and what this wire form calls a breach.
+struct StreamRules {
+  std::uint64_t maxStreamBytes = 32 << 20;
+  std::size_t maxEventBytes = 1 << 20;
+  std::uint64_t maxEvents = 100000;
+  Error eventTooLarge = Error::EventTooLarge;
+  Error tooManyEvents = Error::TooManyEvents;
+  Error tooDeep = Error::JsonTooDeep;
+  Error invalid = Error::InvalidEvent;  // well-formed JSON that is no event
+  Error malformed = Error::SyntaxError;
+};
+
+class EventStream {
+ public:
+  EventStream(net::ByteSource& body, const ModelCallRequest& request, const StreamRules& rules);
+
+  // The next event's data, valid until the next call; nothing at the end of the body.
+  Result<std::optional<std::string_view>> next();
+  // Its JSON, valid as long as the data.
+  Result<Field> parse(std::string_view data);
+
+  // Hands a piece to whoever watches the call.
+  void send(const StreamEvent& event) const {
+    if (request_.onEvent) request_.onEvent(event);
+  }
+
+ private:
+  const ModelCallRequest& request_;
+  const StreamRules rules_;
+  net::SseReader reader_;
+  EventJson json_;
+  std::uint64_t events_ = 0;
+};
+
+// Turns the body of a 200 response into the answer, or into the failure that the provider told inside it.
+using StreamDecoder = ModelCallOutcome (*)(net::ByteSource& body, const ModelCallRequest& request,
+                                           const Secrets& secrets);
+
+// Appends within a limit.
+Result<> appendBounded(std::string& text, std::string_view piece, std::size_t limit, Error tooLarge);
+
+// The provider's word for the end of an answer, as it may be shown: at most 48 printable bytes.
+std::string keptFinishText(std::string_view word);
+
+// The model that answered, unless it is the requested one or a dated snapshot of it: then empty.
+std::string markIfSameName(std::string_view requested, std::string_view reported);
+
+}  // namespace tarv::providers

@@ -1,0 +1,113 @@
+#include "engine/providers/exchange.h"
+
+#include "engine/base/cancel.h"
+#include "engine/base/error_text.h"
+#include "engine/base/text.h"
+#include "engine/base/trace.h"
+
+namespace tarv::providers {
+namespace {
+
+constexpr std::size_t maxErrorBody = 65536;
+constexpr net::Milliseconds errorBodyLimit{30000};
+constexpr net::Milliseconds drainLimit{250};
+
+Result<> checkScheme(std::string_view url) {
+  const bool web = text::startsWithIgnoreCase(url, "https://") || text::startsWithIgnoreCase(url, "http://");
+  return web ? Result<>() : fail(Error::UnsupportedUriScheme);
+}
+
+ModelCallOutcome readRefusal(net::Exchange& exchange, const ModelCallRequest& request,
+                             const Secrets& secrets) {
+  const net::Instant limit = std::chrono::steady_clock::now() + errorBodyLimit;
+  exchange.setDeadline(std::min(limit, request.control.deadline.value_or(limit)), std::nullopt);
+  auto body = exchange.readAll(maxErrorBody);
+  if (!body && body.error() != Error::StreamTooLong) return fail(body.error());
+  ProviderFailure failure;
+  failure.status = exchange.head().status;
+  failure.retryAfterSeconds = exchange.head().retryAfter();
+  failure.message =
+      body ? captureErrorDetails(*body, secrets) : "Provider error response exceeded the local limit";
+  failure.kind = classifyErrorBody(httpStatusKind(*failure.status), failure.message);
+  if (body) SecretString::wipe(*body);
+  return failure;
+}
+
+// The connection serves the next call only when this answer was read to its end.
+void drain(net::Exchange& exchange) {
+  exchange.setDeadline(std::chrono::steady_clock::now() + drainLimit, std::nullopt);
+  for (auto piece = exchange.read(); piece && !piece->empty();) piece = exchange.read();
+}
+
+// No replay, and no error told inside the stream, may carry a secret of the call.
+void maskOutcome(std::variant<ModelReply, ProviderFailure>& outcome, const Secrets& secrets) {
+  if (auto* reply = std::get_if<ModelReply>(&outcome)) {
+    maskSecrets(reply->replay, secrets);
+  } else {
+    auto& message = std::get<ProviderFailure>(outcome).message;
+    message = captureErrorDetails(message, secrets);
+  }
+}
+
+std::string_view limitName(net::Stage stage) {
+  return stage == net::Stage::connecting ? "connect_ms"
+         : stage == net::Stage::waiting  ? "first_response_ms"
+                                         : "stall_ms";
+}
+
+}  // namespace
+
+ModelCallOutcome streamingExchange(const StreamTarget& target, std::string_view body, StreamDecoder decode,
+                                   const ModelCallRequest& request, CallFailureNote& note) {
+  TRY(checkScheme(target.url));
+  Secrets secrets;
+  net::Request http{.method = "POST", .url = target.url};
+  if (target.credential) {
+    http.headers.emplace_back("Authorization", net::bearer(*target.credential));
+    secrets.push_back(target.credential->view());
+  }
+  http.headers.emplace_back("Content-Type", std::string_view("application/json"));
+  http.headers.emplace_back("accept", std::string_view("text/event-stream"));
+  for (const net::Header& header : target.headers) {
+    http.headers.push_back(header);
+    secrets.push_back(header.value.view());
+  }
+  http.body = body;
+  http.cancel = &request.control.cancel;
+  http.deadline = request.control.deadline;
+  http.connectLimit = target.connectLimit;
+  http.firstResponseLimit = target.firstResponseLimit;
+  http.stallLimit = target.stallLimit;
+  if (!http.stallLimit && !http.deadline) http.stallLimit = net::Milliseconds(600000);
+
+  if (!request.admit) return fail(Error::ProviderAdmissionMissing);
+  TRY(request.admit());
+
+  net::Exchange exchange;
+  const auto run = [&]() -> ModelCallOutcome {
+    TRY(exchange.send(http));
+    if (exchange.head().status != 200) return readRefusal(exchange, request, secrets);
+    return decode(exchange, request, secrets);
+  };
+  ModelCallOutcome outcome = run();
+  note.requestSent = exchange.requestSent();
+  if (request.control.cancel.cancelled()) return fail(Error::Cancelled);
+  if (outcome) {
+    maskOutcome(*outcome, secrets);
+    drain(exchange);
+    return outcome;
+  }
+  const Error error = outcome.error();
+  note.transport = transportFailureClass(error);
+  if (http.deadline && std::chrono::steady_clock::now() >= *http.deadline) return fail(Error::Timeout);
+  if (error == Error::Timeout || error == Error::StreamStalled) {
+    log::trace("gateway", "event=provider_limit_reached provider={} limit=timeouts.{} error={}", target.name,
+               limitName(exchange.stage()), errorName(error));
+    if (exchange.stage() == net::Stage::waiting) {
+      note.firstResponseTimeoutMs = static_cast<std::uint32_t>(target.firstResponseLimit.count());
+    }
+  }
+  return outcome;
+}
+
+}  // namespace tarv::providers

@@ -1,0 +1,27 @@
+// The HTTP side of a streamed model call.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/net/http.h"
+#include "engine/providers/event_stream.h"
+
+namespace tarv::providers {
+
+struct StreamTarget {
+  std::string_view name;  // of the provider, for traces
+  std::string url;
+  const SecretString* credential = nullptr;  // sent as a bearer token
+  std::vector<net::Header> headers;
+  net::Milliseconds connectLimit{30000};
+  net::Milliseconds firstResponseLimit{120000};
+  std::optional<net::Milliseconds> stallLimit;  // default: 600 s, none for a call with a deadline
+};
+
+// Posts the body and decodes the answer's stream. Any status but 200 is the provider's refusal.
+ModelCallOutcome streamingExchange(const StreamTarget& target, std::string_view body, StreamDecoder decode,
+                                   const ModelCallRequest& request, CallFailureNote& note);
+
+}  // namespace tarv::providers

@@ -1,0 +1,512 @@
+// The stream of an OpenAI Responses call: output items that grow by deltas and are then told again whole.
+// What is told twice must agree.
+#include <map>
+
+#include "engine/base/display_text.h"
+#include "engine/providers/call_ids.h"
+#include "engine/providers/responses.h"
+
+namespace tarv::openaiResponses {
+namespace {
+
+using namespace providers;
+using json::Kind;
+
+constexpr std::size_t maxAnswer = 64 << 20;
+constexpr std::size_t maxItems = 100000;
+constexpr std::size_t maxCalls = 128;
+constexpr std::size_t maxId = 1024;
+constexpr std::size_t maxArguments = 4 << 20;
+constexpr std::size_t maxReplay = 4 << 20;
+
+constexpr StreamRules rules{
+    .maxStreamBytes = 64 << 20,
+    .eventTooLarge = Error::ResponsesEventTooLarge,
+    .tooManyEvents = Error::ResourceLimitExceeded,
+    .tooDeep = Error::InvalidResponsesEvent,
+    .invalid = Error::InvalidResponsesEvent,
+    .malformed = Error::MalformedResponsesEvent,
+};
+
+constexpr Error invalid = Error::InvalidResponsesEvent;
+
+enum class ItemKind : std::uint8_t { message, reasoning, call };
+
+// One output item, known by its index.
+struct Item {
+  ItemKind kind;
+  std::string id;
+
+  std::size_t offset = 0;  // message: its text in the answer
+  std::size_t length = 0;
+  std::string_view phase;  // "commentary", "final_answer" or empty
+
+  std::string json;  // reasoning that the provider wants back, whole
+
+  std::string localId;  // call
+  std::string providerId;
+  std::string name;
+  std::string arguments;
+  bool complete = false;
+};
+
+// One piece of a message's content. Pieces come in order, so each lies whole in the answer.
+struct Part {
+  std::size_t offset = 0;
+  std::size_t length = 0;  // as streamed
+  bool refusal = false;
+  bool done = false;
+};
+
+using Position = std::pair<std::uint64_t, std::uint64_t>;  // output index, content index
+
+bool sameJson(std::string_view a, std::string_view b) {
+  if (a == b) return true;
+  const auto left = json::parse(a);
+  const auto right = json::parse(b);
+  return left && right && json::valuesEqual(*left, *right);
+}
+
+Result<std::optional<std::uint64_t>> readIndex(Field event, std::string_view name) {
+  const Field value = event[name];
+  if (!value.exists()) return std::nullopt;
+  if (!value.count()) return fail(invalid);
+  return value.count();
+}
+
+Result<std::string_view> readText(Field value) {
+  const auto text = value.text();
+  return text ? Result<std::string_view>(*text) : fail(invalid);
+}
+
+Result<std::string_view> readPhase(Field item) {
+  const Field phase = item["phase"];
+  if (!phase.given()) return std::string_view();
+  const std::string_view text = TRY(readText(phase));
+  for (const std::string_view known : {"commentary", "final_answer"}) {
+    if (text == known) return known;
+  }
+  return std::string_view();
+}
+
+class Decoder {
+ public:
+  Decoder(EventStream& stream, const ModelCallRequest& request, const Secrets& secrets)
+      : stream_(stream), request_(request), secrets_(secrets), ids_(request.messages) {}
+
+  Result<> event(Field event);
+  bool finished() const { return finish_.has_value(); }
+  Result<ModelReply> reply();
+
+ private:
+  Result<Item*> item(std::uint64_t index, ItemKind kind, Field id);
+  Result<> itemAdded(Field event);
+  Result<> itemDone(std::uint64_t index, Field item);
+  Result<> messageDone(std::uint64_t index, Field item);
+  Result<> reasoningDone(std::uint64_t index, Field item);
+  Result<> callAdded(std::uint64_t index, Field item);
+  Result<> callDone(std::uint64_t index, Field item);
+  Result<> checkCall(Item& call, Field event, std::string_view idName);
+  Result<> argumentsDelta(Field event);
+  Result<> argumentsDone(Item& call, Field arguments);
+  Result<> contentDone(Position at, Field id, Field part);
+  Result<> textEvent(Field event, bool refusal, bool done);
+  Result<> text(Position at, Field id, std::string_view text, bool refusal, bool done);
+  Result<> reasoningText(Field event, std::string_view text);
+  Result<> finish(Field event, std::string_view type);
+  void recordFailure(Field error);
+  Result<std::string> replay() const;
+
+  EventStream& stream_;
+  const ModelCallRequest& request_;
+  const Secrets& secrets_;
+  ToolCallIdRegistry ids_;
+
+  std::string answer_;
+  std::map<std::uint64_t, Item> items_;
+  std::vector<std::uint64_t> calls_;  // as they came
+  std::map<Position, Part> parts_;
+  std::optional<Position> last_;  // where the answer grew last
+  std::size_t textBytes_ = 0;     // with what the answer's limit cut off
+  std::size_t reasoningBytes_ = 0;
+  std::optional<FinishReason> finish_;
+  ModelReply reply_;
+};
+
+Result<> Decoder::event(Field event) {
+  const std::string_view type = event["type"].text().value_or("");
+  if (type == "response.output_text.delta") return textEvent(event, false, false);
+  if (type == "response.refusal.delta") return textEvent(event, true, false);
+  if (type == "response.function_call_arguments.delta") return argumentsDelta(event);
+  if (type == "response.reasoning_summary_text.delta" || type == "response.reasoning_text.delta") {
+    return reasoningText(event, event["delta"].text().value_or(""));
+  }
+  if (type == "response.reasoning_summary_part.done") return reasoningText(event, "\n\n");
+  if (type == "response.output_text.done") return textEvent(event, false, true);
+  if (type == "response.refusal.done") return textEvent(event, true, true);
+  if (type == "response.output_item.added") return itemAdded(event);
+  if (type == "response.content_part.done") {
+    const auto output = TRY(readIndex(event, "output_index"));
+    const auto content = TRY(readIndex(event, "content_index"));
+    if (!event["part"].is(Kind::object) || !output || !content) return fail(invalid);
+    return contentDone({*output, *content}, event["item_id"], event["part"]);
+  }
+  if (type == "response.function_call_arguments.done") {
+    const auto index = TRY(readIndex(event, "output_index"));
+    if (!index) return {};
+    Item& call = *TRY(item(*index, ItemKind::call, {}));
+    TRY(checkCall(call, event, "item_id"));
+    return argumentsDone(call, event["arguments"]);
+  }
+  if (type == "response.output_item.done") {
+    const auto index = TRY(readIndex(event, "output_index"));
+    return index ? itemDone(*index, event["item"]) : Result<>();
+  }
+  if (type == "response.completed" || type == "response.done" || type == "response.incomplete" ||
+      type == "response.failed") {
+    return finish(event, type);
+  }
+  if (type == "error") {
+    recordFailure(event);
+    finish_ = FinishReason::providerError;
+  }
+  return {};
+}
+
+// Finds or makes the item; an index belongs to one kind of item, and an id to one index.
+Result<Item*> Decoder::item(std::uint64_t index, ItemKind kind, Field id) {
+  const auto found = items_.find(index);
+  if (found != items_.end() && found->second.kind != kind) return fail(Error::ResponsesOutputItemConflict);
+  if (kind == ItemKind::call) {
+    return found != items_.end() ? Result<Item*>(&found->second) : fail(Error::ResponsesToolCallConflict);
+  }
+  if (id.exists() && id.text().value_or("").empty()) return fail(invalid);
+  const std::string_view text = id.text().value_or("");
+  const Error conflict =
+      kind == ItemKind::message ? Error::ResponsesTextConflict : Error::ResponsesReasoningConflict;
+  if (found == items_.end() && items_.size() == maxItems) return fail(Error::ResourceLimitExceeded);
+  Item& item =
+      found != items_.end() ? found->second : items_.emplace(index, Item{.kind = kind}).first->second;
+  if (text.empty() || item.id == text) return &item;
+  if (!item.id.empty()) return fail(conflict);
+  for (const auto& [otherIndex, other] : items_) {
+    if (other.kind == kind && other.id == text) return fail(conflict);
+  }
+  item.id = text;
+  return &item;
+}
+
+Result<> Decoder::itemAdded(Field event) {
+  const auto index = TRY(readIndex(event, "output_index"));
+  const Field added = event["item"];
+  const auto type = added["type"].text();
+  if (!index || !type) return {};
+  if (*type == "function_call") return callAdded(*index, added);
+  if (*type == "reasoning") {
+    TRY(item(*index, ItemKind::reasoning, added["id"]));
+    stream_.send(stream::ReasoningStarted{});
+    return {};
+  }
+  if (*type == "message") {
+    Item& message = *TRY(item(*index, ItemKind::message, added["id"]));
+    if (const auto phase = TRY(readPhase(added)); !phase.empty()) message.phase = phase;
+    return {};
+  }
+  return items_.contains(*index) ? fail(Error::ResponsesOutputItemConflict) : Result<>();
+}
+
+Result<> Decoder::itemDone(std::uint64_t index, Field item) {
+  const auto type = item["type"].text();
+  if (!type) return {};
+  if (*type == "function_call") return callDone(index, item);
+  if (*type == "reasoning") return reasoningDone(index, item);
+  if (*type == "message") return messageDone(index, item);
+  return items_.contains(index) ? fail(Error::ResponsesOutputItemConflict) : Result<>();
+}
+
+Result<> Decoder::messageDone(std::uint64_t index, Field message) {
+  Item& known = *TRY(item(index, ItemKind::message, message["id"]));
+  if (const auto phase = TRY(readPhase(message)); !phase.empty()) {
+    if (!known.phase.empty() && known.phase != phase) return fail(Error::ResponsesTextConflict);
+    known.phase = phase;
+  }
+  if (!message["content"].is(Kind::array)) return fail(invalid);
+  std::uint64_t position = 0;
+  for (const Field part : message["content"].elements()) {
+    if (!part.is(Kind::object)) return fail(invalid);
+    TRY(contentDone({index, position++}, message["id"], part));
+  }
+  return {};
+}
+
+Result<> Decoder::reasoningDone(std::uint64_t index, Field reasoning) {
+  Item& known = *TRY(item(index, ItemKind::reasoning, reasoning["id"]));
+  const Field sealed = reasoning["encrypted_content"];
+  if (!sealed.given()) return {};
+  if (!sealed.text()) return fail(invalid);
+  std::string text = json::toText(reasoning.value());
+  if (!known.json.empty())
+    return sameJson(known.json, text) ? Result<>() : fail(Error::ResponsesReasoningConflict);
+  reasoningBytes_ += text.size() + 1;
+  if (reasoningBytes_ >= maxReplay) return fail(Error::ResourceLimitExceeded);
+  known.json = std::move(text);
+  return {};
+}
+
+Result<> Decoder::callAdded(std::uint64_t index, Field call) {
+  const Field callId = call["call_id"];
+  const auto name = call["name"].text();
+  const auto found = items_.find(index);
+  if (found != items_.end() && found->second.kind != ItemKind::call)
+    return fail(Error::ResponsesOutputItemConflict);
+  if (!name || (callId.given() && !callId.text())) return {};
+  if (found != items_.end()) return checkCall(found->second, call, "id");
+  if (calls_.size() == maxCalls || name->empty() || name->size() > maxId)
+    return fail(Error::ToolCallLimitExceeded);
+
+  Item& added = items_.emplace(index, Item{.kind = ItemKind::call}).first->second;
+  calls_.push_back(index);
+  added.name = *name;
+  added.providerId = callId.text().value_or("");
+  if (added.providerId.size() > maxId) added.providerId.clear();
+  added.localId = ids_.assignId(added.providerId);
+  TRY(checkCall(added, call, "id"));
+  if (const Field arguments = call["arguments"]; arguments.exists()) {
+    TRY(appendBounded(added.arguments, TRY(readText(arguments)), maxArguments, Error::ToolArgumentsTooLarge));
+  }
+  stream_.send(stream::CallStarted{added.localId, added.name, {}, {}});
+  return {};
+}
+
+Result<> Decoder::checkCall(Item& call, Field event, std::string_view idName) {
+  const auto agrees = [&event](std::string_view name, std::string_view known) -> Result<> {
+    const Field value = event[name];
+    if (!value.exists()) return {};
+    return TRY(readText(value)) == known ? Result<>() : fail(Error::ResponsesToolCallConflict);
+  };
+  if (!call.providerId.empty()) TRY(agrees("call_id", call.providerId));
+  TRY(agrees("name", call.name));
+  if (!event[idName].exists()) return {};
+  const std::string_view id = TRY(readText(event[idName]));
+  if (id.empty()) return fail(invalid);
+  if (id.size() > maxId) return fail(Error::ToolCallLimitExceeded);
+  if (call.id.empty()) call.id = id;
+  return call.id == id ? Result<>() : fail(Error::ResponsesToolCallConflict);
+}
+
+Result<> Decoder::callDone(std::uint64_t index, Field call) {
+  Item& known = *TRY(item(index, ItemKind::call, {}));
+  TRY(checkCall(known, call, "id"));
+  return call["arguments"].exists() ? argumentsDone(known, call["arguments"]) : Result<>();
+}
+
+Result<> Decoder::argumentsDelta(Field event) {
+  const auto index = TRY(readIndex(event, "output_index"));
+  const auto delta = event["delta"].text();
+  const auto found = index ? items_.find(*index) : items_.end();
+  if (found == items_.end()) return {};
+  Item& call = found->second;
+  if (call.kind != ItemKind::call) return fail(Error::ResponsesOutputItemConflict);
+  if (!delta) return {};
+  TRY(checkCall(call, event, "item_id"));
+  if (delta->empty()) return {};
+  if (call.complete) return fail(Error::ResponsesToolCallConflict);
+  TRY(appendBounded(call.arguments, *delta, maxArguments, Error::ToolArgumentsTooLarge));
+  stream_.send(stream::ArgumentsPiece{*delta});
+  return {};
+}
+
+Result<> Decoder::argumentsDone(Item& call, Field arguments) {
+  const std::string_view whole = TRY(readText(arguments));
+  if (whole.size() > maxArguments) return fail(Error::ToolArgumentsTooLarge);
+  if (call.complete)
+    return sameJson(call.arguments, whole) ? Result<>() : fail(Error::ResponsesToolCallConflict);
+  if (whole.starts_with(call.arguments) && whole.size() > call.arguments.size()) {
+    stream_.send(stream::ArgumentsPiece{whole.substr(call.arguments.size())});
+  }
+  call.arguments = whole;
+  call.complete = true;
+  return {};
+}
+
+Result<> Decoder::contentDone(Position at, Field id, Field part) {
+  const std::string_view type = TRY(readText(part["type"]));
+  if (type == "refusal") return text(at, id, TRY(readText(part["refusal"])), true, true);
+  if (type == "output_text") return text(at, id, TRY(readText(part["text"])), false, true);
+  return {};
+}
+
+Result<> Decoder::textEvent(Field event, bool refusal, bool done) {
+  const auto output = event["output_index"].count();
+  const auto content = event["content_index"].count();
+  if (!output || !content) return fail(invalid);
+  const std::string_view piece = TRY(readText(event[!done ? "delta" : refusal ? "refusal" : "text"]));
+  return text({*output, *content}, event["item_id"], piece, refusal, done);
+}
+
+Result<> Decoder::text(Position at, Field id, std::string_view text, bool refusal, bool done) {
+  Item& message = *TRY(item(at.first, ItemKind::message, id));
+  if (parts_.size() == maxItems && !parts_.contains(at)) return fail(Error::ResourceLimitExceeded);
+  Part& part = parts_.try_emplace(at, Part{.offset = answer_.size(), .refusal = refusal}).first->second;
+  const auto conflict = fail(Error::ResponsesTextConflict);
+  if (part.refusal != refusal) return conflict;
+  if (done) {
+    const std::string_view known = std::string_view(answer_).substr(part.offset, part.length);
+    if (part.done ? text.size() != part.length : text.size() < part.length) return conflict;
+    if (!text.starts_with(known)) return conflict;
+    text.remove_prefix(part.length);
+    part.done = true;
+  } else if (part.done && !text.empty()) {
+    return conflict;
+  }
+  if (text.empty()) return {};
+
+  if (last_ && at < *last_) return conflict;
+  const std::string_view separator = last_ && last_->first != at.first ? "\n\n" : "";
+  textBytes_ += separator.size() + text.size();
+  if (textBytes_ > maxAnswer) return fail(Error::ResourceLimitExceeded);
+  const std::uint64_t limit = request_.answerLimit.value_or(maxAnswer);
+  const auto append = [this, limit](std::string_view piece) {
+    const std::size_t from = answer_.size();
+    answer_ += piece.substr(0, limit - std::min<std::uint64_t>(limit, from));
+    return answer_.size() - from;
+  };
+  append(separator);
+  if (part.length == 0) part.offset = answer_.size();
+  if (message.length == 0) message.offset = answer_.size();
+  message.length += append(text);
+  part.length += text.size();
+  last_ = at;
+  if (!separator.empty()) stream_.send(stream::TextPiece{separator});
+  stream_.send(stream::TextPiece{text});
+  return {};
+}
+
+Result<> Decoder::reasoningText(Field event, std::string_view text) {
+  const auto index = TRY(readIndex(event, "output_index"));
+  const auto found = index ? items_.find(*index) : items_.end();
+  if (found != items_.end() && found->second.kind != ItemKind::reasoning) {
+    return fail(Error::ResponsesOutputItemConflict);
+  }
+  if (!text.empty()) stream_.send(stream::ReasoningPiece{text});
+  return {};
+}
+
+Result<> Decoder::finish(Field event, std::string_view type) {
+  const Field response = event["response"];
+  if (!response.is(Kind::object)) return fail(invalid);
+  std::string_view status = type.substr(std::string_view("response.").size());
+  const Field given = response["status"];
+  if (status == "done") {
+    status = response["error"].given()                ? "failed"
+             : response["incomplete_details"].given() ? "incomplete"
+                                                      : "completed";
+    if (given.exists()) status = TRY(readText(given));
+  } else if (given.exists() && given.text() != status) {
+    return fail(invalid);
+  }
+  FinishReason reason = FinishReason::providerError;
+  if (status == "failed") {
+    recordFailure(response["error"]);
+  } else if (status != "completed" && status != "incomplete" && status != "cancelled") {
+    return fail(invalid);
+  } else if (const Field output = response["output"]; output.exists()) {
+    if (!output.is(Kind::array)) return fail(invalid);
+    std::uint64_t index = 0;
+    for (const Field item : output.elements()) TRY(itemDone(index++, item));
+  }
+  if (status == "completed") reason = calls_.empty() ? FinishReason::stop : FinishReason::toolCalls;
+  if (status == "incomplete") {
+    const auto why = response["incomplete_details"]["reason"].text();
+    if (why == "max_output_tokens") reason = FinishReason::length;
+    if (why == "content_filter") reason = FinishReason::contentFilter;
+  }
+  if (reason == FinishReason::providerError && reply_.failureDetail.empty()) {
+    reply_.streamFailure = StreamFailure::errorFinish;
+  }
+  const Field usage = response["usage"];
+  reply_.usage = {.input = usage["input_tokens"].count(),
+                  .output = usage["output_tokens"].count(),
+                  .cacheRead = usage["input_tokens_details"]["cached_tokens"].count(),
+                  .cacheWrite = usage["input_tokens_details"]["cache_write_tokens"].count(),
+                  .reasoning = usage["output_tokens_details"]["reasoning_tokens"].count()};
+  if (const auto id = response["id"].text()) reply_.generationId = *id;
+  if (const auto model = response["model"].text()) reply_.servedModel = *model;
+  finish_ = reason;
+  return {};
+}
+
+void Decoder::recordFailure(Field error) {
+  const std::string_view code = error["code"].text().value_or("provider_error");
+  const auto shortened = [this](std::string_view text) {
+    std::string masked(text);
+    maskSecrets(masked, secrets_);
+    return text::truncateWithEllipsis(masked, 256);
+  };
+  const std::string words =
+      shortened(code) + ": " + shortened(error["message"].text().value_or("Provider response failed"));
+  reply_.failureDetail = text::truncateWithEllipsis(words, 256);
+  if (code == "rate_limit_exceeded") {
+    reply_.streamFailure = StreamFailure::rateLimited;
+  } else if (code != "server_error") {
+    reply_.streamFailure = StreamFailure::notResendable;
+  }
+}
+
+// Reasoning whole, and for each message where its text lies in the answer. Nothing for an answer that is one
+// plain message.
+Result<std::string> Decoder::replay() const {
+  const auto messages =
+      std::ranges::count(items_, ItemKind::message, [](auto& entry) { return entry.second.kind; });
+  std::string out;
+  json::JsonWriter w(out);
+  w.beginArray();
+  for (const auto& [index, item] : items_) {
+    if (item.kind == ItemKind::reasoning && !item.json.empty()) w.raw(item.json);
+    if (item.kind != ItemKind::message || item.length == 0 || (messages == 1 && item.phase.empty())) continue;
+    w.beginObject().member("type", "message").member("offset", std::uint64_t{item.offset});
+    w.member("length", std::uint64_t{item.length});
+    if (!item.phase.empty()) w.member("phase", item.phase);
+    w.endObject();
+  }
+  w.endArray();
+  if (out.size() > maxReplay) return fail(Error::ResourceLimitExceeded);
+  return out == "[]" ? std::string() : out;
+}
+
+Result<ModelReply> Decoder::reply() {
+  reply_.replay = TRY(replay());
+  reply_.text = std::move(answer_);
+  for (const std::uint64_t index : calls_) {
+    Item& call = items_.at(index);
+    ToolCall& made = reply_.calls.emplace_back();
+    if (!call.complete && call.arguments.empty()) call.arguments = "{}";
+    if (!call.providerId.empty() && call.providerId != call.localId &&
+        ids_.repeatsHistoryCall(call.providerId, call.name, call.arguments)) {
+      made.provisionalId = std::exchange(call.localId, std::move(call.providerId));
+    }
+    made.id = std::move(call.localId);
+    made.name = std::move(call.name);
+    made.arguments = std::move(call.arguments);
+  }
+  reply_.servedModel = markIfSameName(request_.model.model, reply_.servedModel);
+  reply_.finish = finish_;
+  reply_.completed = true;
+  return std::move(reply_);
+}
+
+}  // namespace
+
+ModelCallOutcome decodeStream(net::ByteSource& body, const ModelCallRequest& request,
+                              const Secrets& secrets) {
+  EventStream stream(body, request, rules);
+  Decoder decoder(stream, request, secrets);
+  while (!decoder.finished()) {
+    const auto data = TRY(stream.next());
+    if (!data || *data == "[DONE]") return fail(Error::ResponsesStreamIncomplete);
+    TRY(decoder.event(TRY(stream.parse(*data))));
+  }
+  return TRY(decoder.reply());
+}
+
+}  // namespace tarv::openaiResponses

@@ -1,0 +1,385 @@
+// Recorded streams through their decoders: whole, and in pieces of every size.
+#include <gtest/gtest.h>
+
+#include "engine/providers/chat_completions.h"
+#include "engine/providers/messages.h"
+#include "engine/providers/responses.h"
+
+namespace tarv::providers {
+namespace {
+
+// What a caller sees of one call, in one line: the pieces in their order, then the outcome.
+class Watcher {
+ public:
+  void operator()(const StreamEvent& event) {
+    std::visit([this](const auto& e) { add(e); }, event);
+  }
+  std::string text() const { return text_; }
+
+ private:
+  void piece(char kind, std::string_view text) {  // neighbours of one kind are one: streams cut them anywhere
+    if (last_ != kind) text_.append(" ") += kind, text_ += ':';
+    last_ = kind;
+    text_ += text;
+  }
+  void word(const std::string& word) { text_ += " " + word, last_ = 0; }
+  void add(const stream::TextPiece& e) { piece('T', e.text); }
+  void add(const stream::ReasoningPiece& e) { piece('R', e.text); }
+  void add(const stream::ArgumentsPiece& e) { piece('A', e.text); }
+  void add(const stream::ReasoningStarted&) { word("R!"); }
+  void add(const stream::CallStarted& e) { word("call " + std::string(e.id) + " " + std::string(e.name)); }
+  void add(const stream::ArgumentsSoFar&) {}
+  void add(const stream::CallComplete& e) { word("ran " + e.call.name); }
+
+  std::string text_;
+  char last_ = 0;
+};
+
+std::string describe(const ModelCallOutcome& outcome) {
+  if (!outcome) return " = " + std::string(errorName(outcome.error()));
+  if (const auto* failure = std::get_if<ProviderFailure>(&*outcome)) {
+    return " = refused " + std::string(errorKindName(failure->kind)) + " " + failure->message;
+  }
+  const auto& reply = std::get<ModelReply>(*outcome);
+  std::string out = " = \"" + reply.text + "\"";
+  for (const ToolCall& call : reply.calls) {
+    out += " " + call.id + ":" + call.name + call.arguments;
+    if (call.provisionalId) out += "(" + *call.provisionalId + ")";
+  }
+  out += " " + std::string(finishReasonName(reply.finish.value()));
+  const auto& usage = reply.usage;
+  for (const auto& [name, count] : {std::pair{"in", usage.input},
+                                    {"out", usage.output},
+                                    {"read", usage.cacheRead},
+                                    {"write", usage.cacheWrite},
+                                    {"thought", usage.reasoning}}) {
+    if (count) out += " " + std::string(name) + std::to_string(*count);
+  }
+  if (!reply.servedModel.empty()) out += " served:" + reply.servedModel;
+  if (!reply.failureDetail.empty()) out += " failed:" + reply.failureDetail;
+  if (reply.streamFailure) out += " kind" + std::to_string(static_cast<int>(*reply.streamFailure));
+  if (!reply.replay.empty()) out += " replay:" + reply.replay;
+  return out;
+}
+
+struct Case {
+  std::string name;
+  std::string events;    // the data of each on a line of its own
+  std::string expected;  // what Watcher and describe() make of it
+  std::function<void(ModelCallRequest&)> change = [](auto&) {};
+};
+
+void check(StreamDecoder decode, const std::vector<Case>& cases) {
+  for (const Case& c : cases) {
+    std::string stream;
+    std::string_view rest = c.events;
+    while (!rest.empty()) {
+      const std::size_t end = std::min(rest.find('\n'), rest.size());
+      stream += "event: any\ndata: " + std::string(rest.substr(0, end)) + "\n\n";
+      rest.remove_prefix(std::min(end + 1, rest.size()));
+    }
+    ModelCallRequest request;
+    request.model.model = "m-1";
+    c.change(request);
+    for (std::size_t size = 1; size <= stream.size(); ++size) {
+      Watcher watcher;
+      request.onEvent = std::ref(watcher);
+      net::TextSource source(stream, size);
+      const auto outcome = decode(source, request, {"sk-secret"});
+      ASSERT_EQ(watcher.text() + describe(outcome), c.expected) << c.name << ", in pieces of " << size;
+    }
+  }
+}
+
+void remember(ModelCallRequest& request, const std::string& id, const std::string& tool,
+              const std::string& arguments) {
+  ModelMessage asked{.role = Role::assistant};
+  asked.calls.push_back({.id = id, .name = tool, .arguments = arguments});
+  request.messages.push_back(asked);
+  request.messages.push_back({.role = Role::tool, .callId = id, .toolName = tool});
+}
+
+TEST(ChatStream, BecomesAReply) {
+  const std::string start = R"({"id":"g","model":"m-1","choices":[{"index":0,"delta":)";
+  const std::string stop = R"({"choices":[{"index":0,"delta":{},"finish_reason":"stop"}]})";
+  check(
+      openaiChat::decodeStream,
+      {
+          {"text",
+           start +
+               R"({"role":"assistant","content":"Gr\u00fc\u00df "}}]})"
+               "\n" +
+               start +
+               R"({"content":"Gott \ud83d\ude00 é"}}]})"
+               "\n" +
+               stop + "\n[DONE]\nnever read",
+           " T:Grüß Gott 😀 é = \"Grüß Gott 😀 é\" stop"},
+          {"no [DONE]", start + R"({"content":"Hi"},"finish_reason":"stop"}]})", " T:Hi = \"Hi\" stop"},
+          {"calls in pieces",
+           start +
+               R"({"tool_calls":[{"index":0,"id":"a","function":{"name":"re","arguments":""}}]}}]})"
+               "\n" +
+               start +
+               R"({"tool_calls":[{"index":0,"function":{"name":"ad","arguments":"{\"p\""}},{"index":1,"id":"a","function":{"name":"x"}}]}}]})"
+               "\n" +
+               start +
+               R"({"tool_calls":[{"index":0,"function":{"arguments":":1}"}}]},"finish_reason":"tool_calls"}]})"
+               "\n[DONE]",
+           " = \"\" a:read{\"p\":1} tarv_call_1:x tool_calls"},
+          {"reasoning comes back under its names",
+           start +
+               R"({"reasoning_content":"Hm"}}]})"
+               "\n" +
+               start +
+               R"({"reasoning_content":"m","reasoning_details":[{"a" : 1},{}]}}]})"
+               "\n" +
+               start + R"({"content":"Ok","reasoning":null},"finish_reason":"stop"}]})",
+           " R! R:Hmm T:Ok = \"Ok\" stop replay:{\"reasoning\":null,\"reasoning_content\":\"Hmm\","
+           "\"reasoning_details\":[{\"a\":1},{}],\"_tool_call_ids\":[]}"},
+          {"usage, reasoning hidden in the total",
+           start +
+               R"({"content":"x"},"finish_reason":"stop"}]})"
+               "\n"
+               R"({"choices":[],"usage":{"prompt_tokens":10,"completion_tokens":5,"total_tokens":20,"prompt_tokens_details":{"cached_tokens":4}}})",
+           " T:x = \"x\" stop in10 out10 read4 thought5"},
+          {"another model served",
+           R"({"model":"other","choices":[{"index":0,"delta":{"content":"x"},"finish_reason":"length"}]})",
+           " T:x = \"x\" length served:other"},
+          {"cut", start + R"({"content":"x"}}]})", " T:x = IncompleteStream"},
+          {"done too early",
+           start + R"({"content":"x"}}]})"
+                   "\n[DONE]",
+           " T:x = IncompleteStream"},
+          {"error inside", R"({"error":{"message":"no"},"choices":[]})", " = ProviderError"},
+          {"no JSON", "{oops", " = MalformedChatCompletionsChunk"},
+          {"repeated member", R"({"choices":[],"choices":[]})", " = InvalidChunk"},
+          {"two choices", R"({"choices":[{"index":0,"delta":{}},{"index":1,"delta":{}}]})",
+           " = InvalidChunk"},
+          {"stop with a call",
+           start + R"({"tool_calls":[{"index":0,"function":{"name":"x"}}]},"finish_reason":"stop"}]})",
+           " = InconsistentFinishReason"},
+          {"skipped index",
+           start + R"({"tool_calls":[{"index":1,"function":{"name":"x"}}]},"finish_reason":"tool_calls"}]})",
+           " = InvalidToolName"},
+          {"refusal", start + R"({"refusal":"I won't"},"finish_reason":"stop"}]})", " = Refused"},
+          {"filtered", start + R"({"content":""},"finish_reason":"content_filter"}]})", " = ContentFiltered"},
+          {"usage must not shrink",
+           stop + "\n"
+                  R"({"choices":[],"usage":{"prompt_tokens":9}})"
+                  "\n"
+                  R"({"choices":[],"usage":{"prompt_tokens":8}})",
+           " = ConflictingIdentity"},
+          {"repeats a call of the history",
+           start +
+               R"({"tool_calls":[{"index":0,"id":"old","function":{"name":"x","arguments":"{\"b\": 2,\"a\":1}"}}]},"finish_reason":"tool_calls"}]})",
+           " = \"\" old:x{\"b\": 2,\"a\":1} tool_calls",
+           [](auto& r) { remember(r, "old", "x", R"({"a":1,"b":2})"); }},
+          {"an id of the history for another call",
+           start +
+               R"({"tool_calls":[{"index":0,"id":"old","function":{"name":"y","arguments":"{}"}}]},"finish_reason":"tool_calls"}]})",
+           " = \"\" tarv_call_1:y{} tool_calls", [](auto& r) { remember(r, "old", "x", "{}"); }},
+          {"too long an answer", start + R"({"content":"four"}}]})", " = ContentTooLarge",
+           [](auto& r) { r.answerLimit = 3; }},
+      });
+}
+
+TEST(MessagesStream, BecomesAReply) {
+  const std::string start =
+      R"({"type":"message_start","message":{"id":"msg_1","model":"m-1-20260101","usage":{"input_tokens":10,"cache_read_input_tokens":100,"cache_creation_input_tokens":5,"output_tokens":1}}})"
+      "\n";
+  const auto end = [](const std::string& reason) {
+    return R"({"type":"message_delta","delta":{"stop_reason":")" + reason +
+           R"("},"usage":{"output_tokens":7}})"
+           "\n"
+           R"({"type":"message_stop"})";
+  };
+  const std::string usage = " in115 out7 read100 write5";
+  const std::string text =
+      R"({"type":"content_block_start","index":0,"content_block":{"type":"text","text":""}})"
+      "\n"
+      R"({"type":"ping"})"
+      "\n"
+      R"({"type":"content_block_delta","index":0,"delta":{"type":"text_delta","text":"Hé"}})"
+      "\n"
+      R"({"type":"content_block_stop","index":0})"
+      "\n";
+  const std::string tool =
+      R"({"type":"content_block_start","index":0,"content_block":{"type":"tool_use","id":"t","name":"read","input":{}}})"
+      "\n";
+  check(
+      anthropicMessages::decodeStream,
+      {
+          {"text", start + text + end("end_turn") + "\nnever read", " T:Hé = \"Hé\" stop" + usage},
+          {"thinking, then a call",
+           start +
+               R"({"type":"content_block_start","index":0,"content_block":{"type":"thinking","thinking":"","signature":""}})"
+               "\n"
+               R"({"type":"content_block_delta","index":0,"delta":{"type":"thinking_delta","thinking":"Let me"}})"
+               "\n"
+               R"({"type":"content_block_delta","index":0,"delta":{"type":"signature_delta","signature":"c2ln"}})"
+               "\n"
+               R"({"type":"content_block_stop","index":0})"
+               "\n"
+               R"({"type":"content_block_start","index":1,"content_block":{"type":"redacted_thinking","data":"xyz"}})"
+               "\n"
+               R"({"type":"content_block_start","index":2,"content_block":{"type":"tool_use","id":"t","name":"read","input":{}}})"
+               "\n"
+               R"({"type":"content_block_delta","index":2,"delta":{"type":"input_json_delta","partial_json":"{\"p\":"}})"
+               "\n"
+               R"({"type":"content_block_delta","index":2,"delta":{"type":"input_json_delta","partial_json":"1}"}})"
+               "\n" +
+               end("tool_use"),
+           " R! R:Let me R! call t read A:{\"p\":1} = \"\" t:read{\"p\":1} tool_calls" + usage +
+               " replay:[{\"type\":\"thinking\",\"thinking\":\"Let "
+               "me\",\"signature\":\"c2ln\"},{\"type\":\"redacted_thinking\",\"data\":\"xyz\"}]"},
+          {"call without arguments", start + tool + end("tool_use"),
+           " call t read = \"\" t:read{} tool_calls" + usage},
+          {"cut at the limit with a call", start + tool + end("max_tokens"),
+           " call t read = \"\" t:read{} length" + usage},
+          {"new kinds of block and event",
+           start +
+               R"({"type":"content_block_start","index":0,"content_block":{"type":"new"}})"
+               "\n"
+               R"({"type":"content_block_delta","index":0,"delta":{"type":"text_delta","text":"x"}})"
+               "\n"
+               R"({"type":"newer"})"
+               "\n" +
+               end("pause"),
+           " = \"\" provider_error" + usage},
+          {"structured answer",
+           start + tool +
+               R"({"type":"content_block_delta","index":0,"delta":{"type":"input_json_delta","partial_json":"{\"ok\":true}"}})"
+               "\n" +
+               end("tool_use"),
+           " = \"{\"ok\":true}\" stop" + usage,
+           [](auto& r) { r.options.responseFormat = ResponseFormat{.name = "read"}; }},
+          {"refused in the stream", R"({"type":"error","error":{"type":"overloaded_error"}})",
+           " = refused server_error {\"type\":\"error\",\"error\":{\"type\":\"overloaded_error\"}}"},
+          {"cut", start + text, " T:Hé = IncompleteStream"},
+          {"only pings", R"({"type":"ping"})", " = IncompleteStream"},
+          {"blocks out of order",
+           start + R"({"type":"content_block_start","index":1,"content_block":{"type":"text"}})",
+           " = InvalidEvent"},
+          {"delta of a closed block",
+           start + text +
+               R"({"type":"content_block_delta","index":0,"delta":{"type":"text_delta","text":"x"}})",
+           " T:Hé = InvalidEvent"},
+          {"tool_use without a call", start + text + end("tool_use"), " T:Hé = InconsistentFinishReason"},
+          {"end_turn with a call", start + tool + end("end_turn"), " call t read = InconsistentFinishReason"},
+          {"a call where none was asked for", start + tool, " = UnexpectedToolCall",
+           [](auto& r) { r.options.toolChoice = ToolChoice::none; }},
+          {"no JSON", "data", " = MalformedMessagesEvent"},
+      });
+}
+
+TEST(ResponsesStream, BecomesAReply) {
+  const auto delta = [](int output, const std::string& text) {
+    return R"({"type":"response.output_text.delta","output_index":)" + std::to_string(output) +
+           R"(,"content_index":0,"delta":")" + text + "\"}\n";
+  };
+  const auto done = [](int output, const std::string& text) {
+    return R"({"type":"response.output_text.done","output_index":)" + std::to_string(output) +
+           R"(,"content_index":0,"text":")" + text + "\"}\n";
+  };
+  const std::string end =
+      R"({"type":"response.completed","response":{"id":"r","model":"M-1","usage":{"input_tokens":3,"output_tokens":2,"output_tokens_details":{"reasoning_tokens":1}}}})";
+  const std::string call =
+      R"({"type":"response.output_item.added","output_index":0,"item":{"type":"function_call","id":"fc","call_id":"c","name":"read","arguments":""}})"
+      "\n";
+  const std::string usage = " in3 out2 thought1";
+  check(
+      openaiResponses::decodeStream,
+      {
+          {"text told twice", delta(0, "Hé") + delta(0, "llo") + done(0, "Héllo") + end + "\nnever read",
+           " T:Héllo = \"Héllo\" stop" + usage},
+          {"done brings the rest", delta(0, "Hel") + done(0, "Hello") + end,
+           " T:Hello = \"Hello\" stop" + usage},
+          {"done disagrees", delta(0, "Hel") + done(0, "Help") + done(0, "Held") + end,
+           " T:Help = ResponsesTextConflict"},
+          {"two messages", delta(0, "One") + delta(2, "Two") + end,
+           " T:One\n\nTwo = \"One\n\nTwo\" stop" + usage +
+               " replay:[{\"type\":\"message\",\"offset\":0,\"length\":3},{\"type\":\"message\",\"offset\":5,"
+               "\"length\":3}]"},
+          {"backwards", delta(2, "One") + delta(1, "Two"), " T:One = ResponsesTextConflict"},
+          {"reasoning is kept whole",
+           R"({"type":"response.output_item.added","output_index":0,"item":{"type":"reasoning","id":"rs"}})"
+           "\n"
+           R"({"type":"response.reasoning_summary_text.delta","output_index":0,"delta":"Hm"})"
+           "\n"
+           R"({"type":"response.output_item.done","output_index":0,"item":{"type":"reasoning","id":"rs", "encrypted_content":"x"}})"
+           "\n"
+           R"({"type":"response.output_item.added","output_index":1,"item":{"type":"message","id":"ms","phase":"final_answer"}})"
+           "\n" +
+               delta(1, "Ok") + end,
+           " R! R:Hm T:Ok = \"Ok\" stop" + usage +
+               " replay:[{\"type\":\"reasoning\",\"id\":\"rs\",\"encrypted_content\":\"x\"},"
+               "{\"type\":\"message\",\"offset\":0,\"length\":2,\"phase\":\"final_answer\"}]"},
+          {"a call",
+           call +
+               R"({"type":"response.function_call_arguments.delta","output_index":0,"item_id":"fc","delta":"{\"p\""})"
+               "\n"
+               R"({"type":"response.function_call_arguments.done","output_index":0,"item_id":"fc","arguments":"{\"p\":1}"})"
+               "\n"
+               R"({"type":"response.output_item.done","output_index":0,"item":{"type":"function_call","id":"fc","arguments":"{ \"p\" : 1 }"}})"
+               "\n" +
+               end,
+           " call c read A:{\"p\":1} = \"\" c:read{\"p\":1} tool_calls" + usage},
+          {"a call without arguments", call + end, " call c read = \"\" c:read{} tool_calls" + usage},
+          {"arguments change",
+           call +
+               R"({"type":"response.function_call_arguments.done","output_index":0,"arguments":"{\"p\":1}"})"
+               "\n"
+               R"({"type":"response.function_call_arguments.done","output_index":0,"arguments":"{\"p\":2}"})",
+           " call c read A:{\"p\":1} = ResponsesToolCallConflict"},
+          {"a call never announced",
+           R"({"type":"response.function_call_arguments.delta","output_index":0,"delta":"x"})"
+           "\n"
+           R"({"type":"response.function_call_arguments.done","output_index":0,"arguments":"{}"})",
+           " = ResponsesToolCallConflict"},
+          {"an index for two items", call + delta(0, "x"), " call c read = ResponsesOutputItemConflict"},
+          {"limit of the answer", delta(0, "Hello") + done(0, "Hello") + end,
+           " T:Hello = \"Hel\" stop" + usage, [](auto& r) { r.answerLimit = 3; }},
+          {"cut by the token limit",
+           delta(0, "x") +
+               R"({"type":"response.incomplete","response":{"incomplete_details":{"reason":"max_output_tokens"}}})",
+           " T:x = \"x\" length"},
+          {"failure, secrets masked",
+           R"({"type":"response.failed","response":{"error":{"code":"bad","message":"key sk-secret is off"}}})",
+           " = \"\" provider_error failed:bad: key ********* is off kind1"},
+          {"rate limited", R"({"type":"error","code":"rate_limit_exceeded"})",
+           " = \"\" provider_error failed:rate_limit_exceeded: Provider response failed kind2"},
+          {"cut", delta(0, "x"), " T:x = ResponsesStreamIncomplete"},
+          {"done too early", delta(0, "x") + "[DONE]", " T:x = ResponsesStreamIncomplete"},
+          {"status disagrees", R"({"type":"response.completed","response":{"status":"failed"}})",
+           " = InvalidResponsesEvent"},
+          {"no JSON", "{", " = MalformedResponsesEvent"},
+          {"ignored",
+           "[]\n{\"a\":1}\n"
+           R"({"type":"response.new"})"
+           "\n" +
+               end,
+           " = \"\" stop" + usage},
+      });
+}
+
+// Events of every size up to the limit pass, larger ones end the call with the error for it.
+TEST(Streams, RefuseOversizedEvents) {
+  const std::pair<StreamDecoder, Error> decoders[] = {
+      {openaiChat::decodeStream, Error::EventTooLarge},
+      {anthropicMessages::decodeStream, Error::EventTooLarge},
+      {openaiResponses::decodeStream, Error::ResponsesEventTooLarge}};
+  const std::string deep = "data: " + std::string(100000, '[') + "\n\n";
+  const std::string large = "data: \"" + std::string(1 << 20, 'x') + "\"\n\n";
+  const std::string endless(3 << 20, ':');
+  for (const auto& [decode, tooLarge] : decoders) {
+    for (const std::string* stream : {&large, &endless}) {
+      net::TextSource source(*stream, 4096);
+      EXPECT_EQ(describe(decode(source, {}, {})), " = " + std::string(errorName(tooLarge)));
+    }
+    net::TextSource source(deep, 4096);
+    EXPECT_FALSE(decode(source, {}, {}));
+  }
+}
+
+}  // namespace
+}  // namespace tarv::providers
