@@ -62,8 +62,8 @@ std::string shown(std::string_view text) {
 
 std::string describe(const ShortcutProblem& problem) {
   if (problem.key.empty()) return "shortcuts";
-  std::string text = "shortcuts." + shown(problem.key);
-  if (!problem.field.empty()) text += "." + shown(problem.field);
+  std::string text = fmt::format("shortcuts.{}{}{}", shown(problem.key), problem.field.empty() ? "" : ".",
+                                 shown(problem.field));
   if (problem.reserved) return text + ": that key is reserved for tarv";
   if (problem.error == Error::RefusedCommand) {
     return fmt::format("{}: {} is not available from shortcuts", text, shown(problem.command));

@@ -3,6 +3,7 @@
 
 #include <cstdlib>
 
+#include "engine/base/home.h"
 #include "engine/base/test_folder.h"
 #include "engine/config/settings.h"
 
@@ -26,6 +27,8 @@ class TestHome {
     test_.write(name, text, mode);
   }
   void writeSettings(std::string_view text) { write(".tarv/settings.json", text); }
+  std::string readSettings() const { return test_.read(".tarv/settings.json"); }
+  HomeDir open() const { return HomeDir::open(path(), HomeDir::Access::own).value(); }
   void set(const std::string& variable, const std::string& value) {
     setenv(variable.c_str(), value.c_str(), 1);
     variables_.push_back(variable);

@@ -1,0 +1,31 @@
+// Changes a parsed settings.json as a patch says. Whoever calls this writes the result, or throws it away.
+#pragma once
+
+#include "engine/config/settings_update.h"
+
+namespace tarv::settings {
+
+struct EditReport {
+  std::vector<std::string_view> movedPreferences;  // by the names of their snapshots, each once
+  std::uint64_t movedCount = 0;
+  std::uint64_t touchedWorkspaces = 0;
+  std::uint64_t removedRules = 0;
+  bool droppedApprovals = false;
+};
+
+// What a patch must keep to before anything is read. Errors: InvalidDurableField, InvalidSettingsFormat.
+Result<> checkPatch(const SettingsPatch& patch);
+
+// Keeps the order of the keys; new ones come last. After an error the document is half changed.
+Result<EditReport> applyToDocument(json::Value& document, const SettingsPatch& patch);
+
+// Whether the keys that tarv writes hold what it would read back. Error: InvalidSettingsFormat.
+Result<> checkDocument(const json::Value& document, bool workspaceEntry);
+
+// The key path's value gone, and its parent when that is left empty. False when there was none.
+bool unsetKeyPath(json::Value& object, std::string_view path);
+
+// The workspace's entry, made when missing. Error: InvalidSettingsFormat.
+Result<json::Value*> workspaceEntry(json::Value& document, std::string_view workspace);
+
+}  // namespace tarv::settings
