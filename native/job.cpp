@@ -10,7 +10,7 @@
 #include <mutex>
 #include <set>
 
-#include "native/folders.h"
+#include "native/clock.h"
 #include "native/process.h"
 
 namespace tarv::native {
@@ -54,7 +54,7 @@ int keeperLine() {
     SpawnOptions options{.program = "/proc/self/exe",
                          .arguments = {"tarv", std::string(keeperWord)},
                          .folder = "/",
-                         .environment = {{}},
+                         .environment = std::vector<std::string>(),
                          .inputFrom = &theirs};
     if (!spawn(options)) return -1;
     return ours.release();
