@@ -1,12 +1,11 @@
 #include "engine/conversation/images.h"
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <filesystem>
-#include <fstream>
 
 #include "engine/base/digest.h"
+#include "engine/base/test_folder.h"
 
 namespace tarv {
 namespace {
@@ -46,23 +45,25 @@ TEST(Images, readsTypeAndSizeFromTheHeader) {
 
 class StoredImage : public testing::Test {
  protected:
-  void SetUp() override {
-    std::string name = std::filesystem::temp_directory_path() / "tarv-images-XXXXXX";
-    folder_ = std::filesystem::canonical(mkdtemp(name.data()));
-    std::ofstream(folder_ / "a.bin") << pngHead;
+  StoredImage() {
+    folder_.write("a.bin", pngHead);
     image_.id = 1;
     image_.mediaType = "image/png";
     image_.snapshotSha256 = digest::sha256Hex(pngHead);
-    image_.snapshotPath = folder_ / "a.bin";
+    image_.snapshotPath = folder_.path("a.bin");
   }
-  void TearDown() override { std::filesystem::remove_all(folder_); }
 
-  Error errorOf(const ImageEntry& image) {
+  static Error errorOf(const ImageEntry& image) {
     auto loaded = images::loadImage(image, {});
     return loaded ? Error::None : loaded.error();
   }
+  Error errorOfPath(std::string path) {
+    ImageEntry moved = image_;
+    moved.snapshotPath = std::move(path);
+    return errorOf(moved);
+  }
 
-  std::filesystem::path folder_;
+  TestFolder folder_;
   ImageEntry image_;
 };
 
@@ -74,26 +75,19 @@ TEST_F(StoredImage, isLoadedAndChecked) {
   ImageEntry other = image_;
   other.mediaType = "image/gif";
   EXPECT_EQ(errorOf(other), Error::ImageSnapshotMediaTypeMismatch);
-  std::ofstream(folder_ / "a.bin") << pngHead << "x";
+  folder_.write("a.bin", pngHead + "x");
   EXPECT_EQ(errorOf(image_), Error::ImageSnapshotCorrupt);
-  image_.snapshotPath.clear();
-  EXPECT_EQ(errorOf(image_), Error::MissingImageSnapshot);
+  EXPECT_EQ(errorOfPath(""), Error::MissingImageSnapshot);
 }
 
 TEST_F(StoredImage, isNotReadThroughLinks) {
-  ImageEntry linked = image_;
-  std::filesystem::create_symlink("a.bin", folder_ / "link");
-  linked.snapshotPath = folder_ / "link";
-  EXPECT_EQ(errorOf(linked), Error::ImageSnapshotPathUnsafe);
+  std::filesystem::create_symlink("a.bin", folder_.path("link"));
+  std::filesystem::create_directory_symlink(folder_.path(), folder_.path("folder"));
+  EXPECT_EQ(errorOfPath(folder_.path("link")), Error::ImageSnapshotPathUnsafe);
+  EXPECT_EQ(errorOfPath(folder_.path("folder/a.bin")), Error::ImageSnapshotPathUnsafe);
+  EXPECT_EQ(errorOfPath(folder_.path() + "/./a.bin"), Error::ImageSnapshotPathUnsafe);
 
-  std::filesystem::create_directory_symlink(folder_, folder_ / "folder");
-  linked.snapshotPath = folder_ / "folder" / "a.bin";
-  EXPECT_EQ(errorOf(linked), Error::ImageSnapshotPathUnsafe);
-
-  linked.snapshotPath = folder_.string() + "/../" + folder_.filename().string() + "/a.bin";
-  EXPECT_EQ(errorOf(linked), Error::ImageSnapshotPathUnsafe);
-
-  std::filesystem::create_hard_link(folder_ / "a.bin", folder_ / "twin");
+  std::filesystem::create_hard_link(folder_.path("a.bin"), folder_.path("twin"));
   EXPECT_EQ(errorOf(image_), Error::NotRegularFile);
   image_.blobPath = image_.snapshotPath;  // blobs may be shared between sessions
   EXPECT_EQ(errorOf(image_), Error::None);
