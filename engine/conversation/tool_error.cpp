@@ -1,17 +1,8 @@
 #include "engine/conversation/tool_error.h"
 
-#include "engine/base/display_text.h"
-#include "engine/base/escape.h"
 #include "engine/base/redact.h"
 
 namespace tarv {
-
-TwoFormText TwoFormText::around(std::string_view before, std::string_view name, std::string_view after) {
-  auto with = [&](const std::string& escaped) { return std::string(before).append(escaped).append(after); };
-  TwoFormText message{with(xml::escaped(name)), with(terminal::sanitized(name))};
-  if (message.displayText == message.text) message.displayText.clear();
-  return message;
-}
 
 std::string tools::formatToolError(const ToolErrorInfo& error) {
   std::string text;
@@ -51,20 +42,6 @@ std::string tools::failureResult(std::string_view toolName, Error error) {
         "Retry the tool on the next model step so tarv can validate it against the current MCP runtime.";
   }
   return formatToolError(info);
-}
-
-bool tools::isExecutionFailure(std::string_view text) {
-  if (text.starts_with("Tool ")) return text.find("failed:") != text.npos;
-  return providers::parseErrorBody(text, "tool_execution_failed");
-}
-
-bool providers::parseErrorBody(std::string_view text, std::string_view type) {
-  // Most results are no errors, and long: look before parsing.
-  if (text.find(type) == text.npos) return false;
-  const auto body = json::parse(text);
-  const json::Value* error = body ? body->find("error") : nullptr;
-  const json::Value* found = error ? error->find("type") : nullptr;
-  return found && found->string() && *found->string() == type;
 }
 
 }  // namespace tarv

@@ -1,4 +1,4 @@
-// How the model, and where it must be another text the user, reads that a tool call failed.
+// How the model reads that a tool call failed.
 #pragma once
 
 #include <optional>
@@ -24,15 +24,6 @@ struct ToolErrorInfo {
   std::optional<std::string> suggestion = {};  // what the model could do instead
 };
 
-// One message that names something from outside, in the model's form and in the user's.
-struct TwoFormText {
-  std::string text;
-  std::string displayText;  // empty: the same text
-
-  // `before` + the name + `after`.
-  static TwoFormText around(std::string_view before, std::string_view name, std::string_view after);
-};
-
 namespace tools {
 
 // {"error":{"type":"tool_execution_failed","tool_name":…,"message":…,"details":{…},"suggestion":…}}, secrets
@@ -42,14 +33,6 @@ std::string formatToolError(const ToolErrorInfo& error);
 // For a tool that ended with an engine error.
 std::string failureResult(std::string_view toolName, Error error);
 
-// Whether a stored result's text says that the tool failed.
-bool isExecutionFailure(std::string_view text);
-
 }  // namespace tools
-
-namespace providers {
-// Whether the text is a JSON error of that type: {"error":{"type":"tool_permission_denied",…}}
-bool parseErrorBody(std::string_view text, std::string_view type);
-}  // namespace providers
 
 }  // namespace tarv

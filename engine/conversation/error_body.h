@@ -1,0 +1,18 @@
+// Recognising failures in the texts of stored tool results.
+#pragma once
+
+#include <string_view>
+
+namespace tarv {
+
+namespace providers {
+// Whether the text is a JSON error of that type: {"error":{"type":"tool_permission_denied",…}}
+bool parseErrorBody(std::string_view text, std::string_view type);
+}  // namespace providers
+
+namespace tools {
+// Whether a stored result's text says that the tool failed.
+bool isExecutionFailure(std::string_view text);
+}  // namespace tools
+
+}  // namespace tarv
