@@ -14,6 +14,8 @@ if(TARV_CHECK)
   add_compile_options(-O1 -g1 -fno-omit-frame-pointer -fsanitize=address,undefined -fno-sanitize-recover=undefined)
   add_link_options(-fsanitize=address,undefined)
 else()
+  # g++ 12, when it optimizes, sees overflows in plain std::string insertions.
+  add_compile_options(-Wno-stringop-overflow -Wno-array-bounds -Wno-restrict)
   add_compile_options(-ffunction-sections -fdata-sections)
   add_link_options(-Wl,--gc-sections -Wl,--as-needed -static-libstdc++ -static-libgcc)
 endif()
