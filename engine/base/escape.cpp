@@ -110,6 +110,20 @@ bool writeClipped(std::string& out, std::string_view text) {
   return true;
 }
 
+void writeTagGuarded(std::string& out, std::string_view text) {
+  constexpr std::string_view ownTags[] = {"scoped-rules", "tarv-context-update", "tarv-skill-used"};
+  while (true) {
+    const std::size_t open = text.find('<');
+    out += text.substr(0, open);
+    if (open == text.npos) return;
+    text.remove_prefix(open + 1);
+    const std::string_view name = text.substr(text.starts_with('/') ? 1 : 0);
+    const bool own = std::ranges::any_of(
+        ownTags, [&](std::string_view tag) { return text::startsWithIgnoreCase(name, tag); });
+    out += own ? "&lt;" : "<";
+  }
+}
+
 void writeEscapedQuoted(std::string& out, std::string_view text) {
   std::size_t done = 0;
   for (std::size_t i = 0; i < text.size(); ++i) {
