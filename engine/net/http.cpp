@@ -115,9 +115,9 @@ void Exchange::setDeadline(std::optional<Instant> deadline, std::optional<Millis
   transfer_->setDeadline(deadline, stallLimit);
 }
 
-void Exchange::drain() {
+void Exchange::drain(Milliseconds time) {
   constexpr std::size_t limit = 1 << 20;
-  setDeadline(std::chrono::steady_clock::now() + std::chrono::seconds(2), std::nullopt);
+  setDeadline(std::chrono::steady_clock::now() + time, std::nullopt);
   (void)readAll(limit);
 }
 
@@ -136,7 +136,7 @@ Result<Response> requestCancellable(const Request& request, std::size_t bodyLimi
   Exchange exchange;
   TRY(exchange.send(request));
   auto body = TRY(exchange.readAll(bodyLimit));
-  if (request.cancel) TRY(checkCancelled(*request.cancel));
+  TRY(checkCancelled(request.cancel));
   return Response{exchange.head(), std::move(body)};
 }
 

@@ -39,9 +39,9 @@ struct Request {
   bool followRedirects = false;
   bool acceptCompressed = false;  // asks for gzip, brotli or zstd, and hands out the body decoded
 
-  const CancelToken* cancel = nullptr;  // ends the exchange with Cancelled
-  std::optional<Instant> deadline;      // of the whole exchange: Timeout
-  Milliseconds connectLimit{30000};     // name, connection, proxy and TLS: Timeout
+  CancelToken cancel;                // ends the exchange with Cancelled
+  std::optional<Instant> deadline;   // of the whole exchange: Timeout
+  Milliseconds connectLimit{30000};  // name, connection, proxy and TLS: Timeout
   // From the open connection to the response head: Timeout. Without it the stall limit counts there too.
   std::optional<Milliseconds> firstResponseLimit;
   std::optional<Milliseconds> stallLimit;  // the longest time without progress: StreamStalled
@@ -78,9 +78,9 @@ class Exchange final : public ByteSource {
   Result<std::string_view> read() override;
   // The rest of the body. StreamTooLong when it is longer than `limit`.
   Result<std::string> readAll(std::size_t limit);
-  // For a reader that has what it came for: takes in what little is left of the body, for 2 s at most, so
-  // that the connection can serve the next exchange.
-  void drain();
+  // For a reader that has what it came for: takes in what little is left of the body, so that
+  // the connection can serve the next exchange.
+  void drain(Milliseconds limit = Milliseconds(250));
   // Restarts the stall clock. readAll calls it for every piece, an SseReader for every event.
   void noteProgress() override;
   // Replaces the limits for the rest of the exchange: an error body gets other deadlines than a stream.

@@ -193,19 +193,17 @@ class HttpWaitTest : public testing::Test {
  protected:
   HttpWaitTest() {
     // One waits in line, so the next finds no place and its connection is never confirmed.
-    first_ =
-        std::jthread([this] { (void)requestCancellable(cancellable(get(urlOf(full_)), firstCancel_), 10); });
+    first_ = std::jthread([this] {
+      Request request = get(urlOf(full_));
+      request.cancel = firstCancel_.token();
+      (void)requestCancellable(request, 10);
+    });
     std::this_thread::sleep_for(50ms);
   }
   ~HttpWaitTest() override { firstCancel_.cancel(); }
 
   static std::string urlOf(const native::Handle& listener) {
     return "http://127.0.0.1:" + std::to_string(*native::localPort(listener));
-  }
-  Request cancellable(Request request, const CancelSource& source) {
-    tokens_.push_back(source.token());
-    request.cancel = &tokens_.back();
-    return request;
   }
   std::vector<Wait> waits() const {
     return {{"name look-up", Stage::connecting, "http://slow.invalid/"},
@@ -222,7 +220,6 @@ class HttpWaitTest : public testing::Test {
     connection.send("HTTP/1.1 200 OK\r\n\r\n: still here\n");
     connection.waitUntilClosed();
   }};
-  std::list<CancelToken> tokens_;
   CancelSource firstCancel_;
   std::jthread first_;
 };
@@ -238,7 +235,8 @@ TEST_F(HttpWaitTest, CancelEndsACallWhereverItIs) {
         cancelled = Clock::now();
         cancel.cancel();
       });
-      const Request request = cancellable(get(wait.url), cancel);
+      Request request = get(wait.url);
+      request.cancel = cancel.token();
       Exchange exchange;
       const Result<> result = run(exchange, request);
       EXPECT_EQ(result.error(), Error::Cancelled) << wait.name;
@@ -277,11 +275,10 @@ TEST(HttpTest, NothingIsSentAfterACancelOrADeadline) {
   LoopbackServer server(answer(std::string(emptyAnswer)));
   CancelSource cancel;
   cancel.cancel();
-  const CancelToken token = cancel.token();
   Request request = get(server.url());
   request.deadline = Clock::now();
   EXPECT_EQ(requestCancellable(request, 10).error(), Error::Timeout);
-  request.cancel = &token;
+  request.cancel = cancel.token();
   EXPECT_EQ(requestCancellable(request, 10).error(), Error::Cancelled);
   EXPECT_EQ(server.connectionCount(), 0);
 }

@@ -15,8 +15,8 @@ std::optional<std::uint32_t> parseRetry(std::string_view value) {
 
 }  // namespace
 
-SseReader::SseReader(ByteSource& source, SseOptions options, const CancelToken* cancel)
-    : source_(source), options_(options), cancel_(cancel) {}
+SseReader::SseReader(ByteSource& source, SseOptions options, CancelToken cancel)
+    : source_(source), options_(options), cancel_(std::move(cancel)) {}
 
 void SseReader::beginEvent() {
   data_.clear();
@@ -28,7 +28,7 @@ void SseReader::beginEvent() {
 
 Result<std::optional<SseEvent>> SseReader::next() {
   beginEvent();
-  if (cancel_) TRY(checkCancelled(*cancel_));
+  TRY(checkCancelled(cancel_));
 
   for (;;) {
     if (rest_.empty() && !TRY(fill())) {
@@ -79,7 +79,7 @@ Result<bool> SseReader::fill() {
   keepData();
   lineFeed_ = nullptr;
   const auto piece = source_.read();
-  if (cancel_) TRY(checkCancelled(*cancel_));
+  TRY(checkCancelled(cancel_));
   if (!piece) {
     const Error error = piece.error();
     const bool telling =

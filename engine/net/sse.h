@@ -30,7 +30,7 @@ struct SseEvent {
 
 class SseReader {
  public:
-  explicit SseReader(ByteSource& source, SseOptions options = {}, const CancelToken* cancel = nullptr);
+  explicit SseReader(ByteSource& source, SseOptions options = {}, CancelToken cancel = {});
   SseReader(const SseReader&) = delete;
   SseReader& operator=(const SseReader&) = delete;
 
@@ -55,7 +55,7 @@ class SseReader {
 
   ByteSource& source_;
   SseOptions options_;
-  const CancelToken* cancel_;
+  CancelToken cancel_;
   std::uint64_t streamBytes_ = 0;
 
   std::string_view rest_;                  // of the piece that the source gave last

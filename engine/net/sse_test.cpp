@@ -87,9 +87,8 @@ TEST(SseReaderTest, HoldsItsLimitsToTheByte) {
 
 TEST(SseReaderTest, StopsWhenCancelled) {
   CancelSource cancel;
-  const CancelToken token = cancel.token();
   TextSource source("data: a\n\ndata: b\n\n");
-  SseReader reader(source, {}, &token);
+  SseReader reader(source, {}, cancel.token());
   ASSERT_TRUE(reader.next());
   cancel.cancel();
   EXPECT_EQ(reader.next().error(), Error::Cancelled);

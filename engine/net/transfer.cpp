@@ -62,7 +62,7 @@ void HeaderLines::add(std::string line) {
 }
 
 Transfer::Transfer(const Request& request)
-    : cancel_(request.cancel ? *request.cancel : CancelToken()),
+    : cancel_(request.cancel),
       deadline_(request.deadline),
       connectLimit_(request.connectLimit),
       firstResponseLimit_(request.firstResponseLimit),

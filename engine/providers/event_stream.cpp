@@ -9,7 +9,7 @@ EventStream::EventStream(net::ByteSource& body, const ModelCallRequest& request,
     : request_(request),
       rules_(rules),
       reader_(body, {.maxEventBytes = rules.maxEventBytes, .maxStreamBytes = rules.maxStreamBytes},
-              &request.control.cancel) {}
+              request.control.cancel) {}
 
 Result<std::optional<std::string_view>> EventStream::next() {
   // Comments and unknown fields count too: nobody may stream for ever without an event.

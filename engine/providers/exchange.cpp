@@ -10,7 +10,6 @@ namespace {
 
 constexpr std::size_t maxErrorBody = 65536;
 constexpr net::Milliseconds errorBodyLimit{30000};
-constexpr net::Milliseconds drainLimit{250};
 
 Result<> checkScheme(std::string_view url) {
   const bool web = text::startsWithIgnoreCase(url, "https://") || text::startsWithIgnoreCase(url, "http://");
@@ -31,12 +30,6 @@ ModelCallOutcome readRefusal(net::Exchange& exchange, const ModelCallRequest& re
   failure.kind = classifyErrorBody(httpStatusKind(*failure.status), failure.message);
   if (body) SecretString::wipe(*body);
   return failure;
-}
-
-// The connection serves the next call only when this answer was read to its end.
-void drain(net::Exchange& exchange) {
-  exchange.setDeadline(std::chrono::steady_clock::now() + drainLimit, std::nullopt);
-  for (auto piece = exchange.read(); piece && !piece->empty();) piece = exchange.read();
 }
 
 // No replay, and no error told inside the stream, may carry a secret of the call.
@@ -73,7 +66,7 @@ ModelCallOutcome streamingExchange(const StreamTarget& target, std::string_view 
     secrets.push_back(header.value.view());
   }
   http.body = body;
-  http.cancel = &request.control.cancel;
+  http.cancel = request.control.cancel;
   http.deadline = request.control.deadline;
   http.connectLimit = target.connectLimit;
   http.firstResponseLimit = target.firstResponseLimit;
@@ -94,7 +87,7 @@ ModelCallOutcome streamingExchange(const StreamTarget& target, std::string_view 
   if (request.control.cancel.cancelled()) return fail(Error::Cancelled);
   if (outcome) {
     maskOutcome(*outcome, secrets);
-    drain(exchange);
+    exchange.drain();
     return outcome;
   }
   const Error error = outcome.error();

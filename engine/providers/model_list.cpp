@@ -53,7 +53,7 @@ std::expected<std::vector<std::string>, Failure> fetchIds(const ConfiguredProvid
   request.headers.emplace_back("accept", std::string_view("application/json"));
   request.headers.insert(request.headers.end(), headers->begin(), headers->end());
   if (!token.secret.empty()) request.headers.emplace_back("Authorization", net::bearer(token.secret));
-  request.cancel = &bounded.cancel;
+  request.cancel = bounded.cancel;
   request.deadline = bounded.deadline;
   const auto response = net::requestCancellable(request, maxList);
   if (!response) {

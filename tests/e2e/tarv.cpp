@@ -3,15 +3,11 @@
 #include <gtest/gtest.h>
 
 namespace tarv::test {
-namespace {
-
 // Stands beside this test program.
-std::string tarvProgram() {
+std::string Tarv::program() {
   const auto own = native::ownExecutable();
   return own.substr(0, own.rfind('/')) + "/tarv";
 }
-
-}  // namespace
 
 Tarv::Tarv()
     : environment{{"HOME", home.path()}, {"PATH", "/usr/local/bin:/usr/bin:/bin"}, {"LANG", "C.UTF-8"}},
@@ -21,7 +17,7 @@ Tarv::Tarv()
 
 Ended Tarv::run(std::vector<std::string> arguments, std::string input) const {
   process::RunOptions options;
-  arguments.insert(arguments.begin(), tarvProgram());
+  arguments.insert(arguments.begin(), program());
   options.arguments = std::move(arguments);
   options.folder = workspace.path();
   options.environment = environment;

@@ -20,6 +20,7 @@ struct Ended {
 class Tarv {
  public:
   Tarv();
+  static std::string program();  // its path
 
   const TestFolder home;  // HOME; the engine keeps its files in ".tarv" below
   const TestFolder workspace;
