@@ -58,7 +58,7 @@ ModelCallOutcome buildCallOutcome(ProviderBackend& backend, ModelCallRequest req
     if (std::exchange(note.admitted, true)) return fail(Error::ProviderAdmissionRepeated);
     if (ask) TRY(ask());
     reporter.tell(ModelCallEvent::Kind::admitted);
-    log::trace("provider", "event=provider_admitted {} model={}", request.traceId, request.model.model);
+    log::event(request.trace, "provider", "provider_admitted", "model={}", request.model.model);
     return {};
   };
   if (request.observer) {

@@ -13,6 +13,7 @@
 #include "engine/base/call_control.h"
 #include "engine/base/credential.h"
 #include "engine/base/json.h"
+#include "engine/base/trace.h"
 #include "engine/conversation/message.h"
 #include "engine/providers/reply.h"
 #include "engine/providers/stream.h"
@@ -70,7 +71,7 @@ struct ModelCallRequest {
 
   std::string sessionId;
   std::string parentTraceId;
-  std::string traceId;  // names the subagent, step and turn in trace lines
+  log::EventContext trace;  // who asks, in trace lines
   bool subagent = false;
   bool userRetry = false;  // the user asked to try again: a paused plan lets it through
 

@@ -1,72 +1,234 @@
-// Whole calls against a scripted model: encoder, HTTP, decoder and driver.
+// Whole calls against a scripted model, over all four wire forms: encoder, HTTP, decoder and driver.
 #include <gtest/gtest.h>
+
+#include <cstdlib>
 
 #include "engine/providers/build_call.h"
 #include "engine/providers/configured_backend.h"
+#include "engine/providers/gateway_backend.h"
 #include "tests/support/scripted_model.h"
 
 namespace tarv::providers {
 namespace {
 
+using namespace std::chrono_literals;
 using test::ScriptedModel;
+using Clock = std::chrono::steady_clock;
+
+constexpr std::string_view secret = "sk-secret-key-of-the-user";
 
 ConfiguredProvider connection(const ScriptedModel& model, Protocol protocol) {
-  ConfiguredProvider provider{.name = "local", .baseUrl = model.url(), .protocol = protocol};
+  ConfiguredProvider provider;
+  provider.name = "local";
+  provider.baseUrl = model.url();
+  provider.protocol = protocol;
   provider.auth = ConnectionAuth::bearer;
   provider.authEnv = "LOCAL_KEY";
-  ModelSpec spec{.id = "scripted"};
-  spec.reasoningEfforts = {{.effort = "high", .fields = {{"effort_field", "\"high\""}}}};
-  provider.modelMetadata = {spec};
   return provider;
 }
 
-ModelCallRequest question(const std::string& text) {
+std::vector<std::unique_ptr<ProviderBackend>> allBackends(const ScriptedModel& model) {
+  setenv("TARV_TEST_GATEWAY_CHAT_URL", (model.url() + "/v4/ai/language-model").c_str(), 1);
+  std::vector<std::unique_ptr<ProviderBackend>> all;
+  for (const auto protocol :
+       {Protocol::openaiChatCompletions, Protocol::openaiResponses, Protocol::anthropicMessages}) {
+    all.push_back(configuredBackend(connection(model, protocol), nullptr));
+  }
+  all.push_back(gateway::makeBackend());
+  return all;
+}
+
+ModelCallRequest question(const ProviderBackend& backend, const std::string& text) {
   ModelCallRequest request;
-  request.model.model = "scripted";
-  request.credential =
-      Credential{.kind = CredentialKind::configured, .secret = SecretString("sk-secret-key")};
+  request.model = {backend.provider(), "scripted"};
+  const bool own = backend.provider().kind == ProviderKind::custom;
+  request.credential = Credential{.kind = own ? CredentialKind::configured : CredentialKind::aiGatewayApiKey,
+                                  .secret = SecretString(secret)};
+  request.instructions.push_back({.role = Role::system, .text = "Be brief."});
   request.messages.push_back({.role = Role::user, .text = text});
+  request.tools = {{.name = "read", .description = "Reads"}, {.name = "list", .description = "Lists"}};
   return request;
 }
 
-constexpr Protocol protocols[] = {Protocol::openaiChatCompletions, Protocol::openaiResponses,
-                                  Protocol::anthropicMessages};
+ModelReply replyOf(ProviderBackend& backend, ModelCallRequest request) {
+  CallFailureNote note;
+  auto outcome = buildCallOutcome(backend, std::move(request), note);
+  if (!outcome) throw std::runtime_error(std::string(errorName(outcome.error())));
+  return std::get<ModelReply>(std::move(*outcome));
+}
 
-TEST(Calls, AnswerAlikeOverEveryWireForm) {
-  for (const Protocol protocol : protocols) {
-    SCOPED_TRACE(protocolName(protocol));
+// A conversation with everything in it: reasoning, calls side by side, an image in a result, an answer.
+TEST(Calls, AreAlikeOverEveryWireForm) {
+  std::string streamed;
+  for (int form = 0; form < 4; ++form) {
     ScriptedModel model({test::think("Hm.")
                              .say("Let me look.")
                              .call("read", R"({"path":"ä"})")
                              .call("list", "{}")
-                             .usage(20, 7, 5)});
-    const auto backend = configuredBackend(connection(model, protocol), nullptr);
-    ModelCallRequest request = question("What is there?");
-    request.tools = {{.name = "read", .description = "Reads"}, {.name = "list", .description = "Lists"}};
+                             .usage(20, 7, 5),
+                         test::say("It shows a cat.")});
+    const auto backend = std::move(allBackends(model)[static_cast<std::size_t>(form)]);
+    SCOPED_TRACE(form);
+    ModelCallRequest request = question(*backend, "What is there?");
     std::string text, reasoning;
     request.onEvent = [&](const StreamEvent& event) {
       if (const auto* piece = std::get_if<stream::TextPiece>(&event)) text += piece->text;
       if (const auto* piece = std::get_if<stream::ReasoningPiece>(&event)) reasoning += piece->text;
     };
-    CallFailureNote note;
-    const auto outcome = buildCallOutcome(*backend, request, note);
-    ASSERT_TRUE(outcome) << errorName(outcome.error());
-    const auto& reply = std::get<ModelReply>(*outcome);
+    const ModelReply reply = replyOf(*backend, request);
     EXPECT_EQ(reply.text, "Let me look.");
     EXPECT_EQ(text, reply.text);
     EXPECT_TRUE(reasoning.starts_with("Hm."));
     ASSERT_EQ(reply.calls.size(), 2u);
-    EXPECT_EQ(reply.calls[0].name, "read");
-    EXPECT_EQ(reply.calls[0].arguments, R"({"path":"ä"})");
-    EXPECT_EQ(reply.calls[1].name, "list");
+    EXPECT_EQ(reply.calls[0].name + reply.calls[0].arguments, R"(read{"path":"ä"})");
+    EXPECT_EQ(reply.calls[1].name + reply.calls[1].arguments, "list{}");
     EXPECT_EQ(reply.finish, FinishReason::toolCalls);
+    EXPECT_TRUE(reply.completed);
     EXPECT_EQ(reply.usage.input, 20u);
     EXPECT_EQ(reply.usage.output, 7u);
     EXPECT_EQ(reply.usage.cacheRead, 5u);
-    EXPECT_FALSE(reply.replay.empty());
-    EXPECT_TRUE(note.admitted && note.requestSent);
-    EXPECT_EQ(model.request(0).header("authorization"), "Bearer sk-secret-key");
+
+    ModelMessage answer{.role = Role::assistant, .text = reply.text, .calls = reply.calls};
+    if (!reply.replay.empty()) answer.replay = ProviderReplay{request.model, reply.replay};
+    request.messages.push_back(answer);
+    ModelMessage picture{.role = Role::tool,
+                         .text = "cat.png",
+                         .callId = reply.calls[0].id,
+                         .toolName = "read",
+                         .hasToolResult = true};
+    picture.resultImages.push_back({.base64 = std::string("aW1n"), .mediaType = "image/png"});
+    request.messages.push_back(picture);
+    request.messages.push_back({.role = Role::tool,
+                                .text = "Denied",
+                                .callId = reply.calls[1].id,
+                                .toolName = "list",
+                                .isError = true});
+    EXPECT_EQ(replyOf(*backend, request).text, "It shows a cat.");
+
+    const auto asked = model.request(1);
+    EXPECT_EQ(asked.header("authorization"), "Bearer " + std::string(secret));
+    EXPECT_EQ(asked.toolResult(), "Denied");
+    EXPECT_TRUE(asked.body.contains("aW1n") && asked.body.contains("Be brief.")) << asked.body;
+    EXPECT_EQ(asked.body.contains("Hm."), !reply.replay.empty()) << asked.body;
+    EXPECT_EQ(model.connectionCount(), 1) << "the connection is kept between calls";
   }
+}
+
+TEST(Calls, TellRefusalsWithoutSecrets) {
+  const struct {
+    int status;
+    std::string body;
+    ProviderErrorKind kind;
+  } cases[] = {
+      {401, R"({"error":{"message":"bad key sk-secret-key-of-the-user"}})", ProviderErrorKind::unauthorized},
+      {429, R"({"error":{"code":"slow_down"}})", ProviderErrorKind::rateLimited},
+      {429, R"({"error":{"code":"insufficient_quota"}})", ProviderErrorKind::quotaExhausted},
+      {500, "oops", ProviderErrorKind::serverError},
+      {301, "", ProviderErrorKind::providerError},
+  };
+  for (const auto& c : cases) {
+    ScriptedModel model({});
+    model.otherwise(test::failure(c.status, c.body).header("Retry-After", "7"));
+    for (const auto& backend : allBackends(model)) {
+      CallFailureNote note;
+      const auto outcome = buildCallOutcome(*backend, question(*backend, "Hi"), note);
+      ASSERT_TRUE(outcome) << errorName(outcome.error());
+      const auto& refusal = std::get<ProviderFailure>(*outcome);
+      EXPECT_EQ(refusal.kind, c.kind) << c.body;
+      EXPECT_EQ(refusal.status, c.status);
+      EXPECT_EQ(refusal.retryAfterSeconds, 7u);
+      EXPECT_FALSE(refusal.message.contains(secret));
+      EXPECT_EQ(refusal.message.size(), c.body.size());
+    }
+  }
+}
+
+TEST(Calls, GatewayTriesAgainWithinItsLimit) {
+  ScriptedModel model({test::failure(503, "busy").header("Retry-After", "0"), test::say("Here.")});
+  const auto backend = std::move(allBackends(model).back());
+  ModelCallRequest request = question(*backend, "Hi");
+  request.attempts = 2;
+  int admissions = 0;
+  request.admit = [&]() -> Result<> { return ++admissions, Result<>(); };
+  const ModelReply reply = replyOf(*backend, request);
+  EXPECT_EQ(reply.text, "Here.");
+  EXPECT_TRUE(reply.recoveredAfterRetry);
+  EXPECT_EQ(admissions, 1);
+}
+
+TEST(Calls, EndAtOnceWhenCancelled) {
+  for (const auto& answer : {test::silence(), test::say("One").hang()}) {
+    ScriptedModel model({});
+    model.otherwise(answer);
+    for (const auto& backend : allBackends(model)) {
+      CancelSource source;
+      ModelCallRequest request = question(*backend, "Hi");
+      request.control.cancel = source.token();
+      Clock::time_point asked;
+      std::jthread user([&] {
+        std::this_thread::sleep_for(50ms);
+        asked = Clock::now();
+        source.cancel();
+      });
+      CallFailureNote note;
+      const auto outcome = buildCallOutcome(*backend, request, note);
+      const auto ended = Clock::now();
+      user.join();
+      ASSERT_FALSE(outcome);
+      EXPECT_EQ(outcome.error(), Error::Cancelled);
+      EXPECT_LT(ended - asked, 50ms);
+    }
+  }
+}
+
+TEST(Calls, KeepTheLimitsOfTheConnection) {
+  const struct {
+    test::ModelAnswer answer;
+    ConnectionTimeouts timeouts;
+    Error error;
+    std::optional<std::uint32_t> noted;
+  } cases[] = {
+      {test::silence(), {.firstResponseMs = 60}, Error::Timeout, 60},
+      {test::say("One").hang(), {.stallMs = 60}, Error::StreamStalled, std::nullopt},
+  };
+  for (const auto& c : cases) {
+    ScriptedModel model({c.answer});
+    ConfiguredProvider provider = connection(model, Protocol::openaiResponses);
+    provider.timeouts = c.timeouts;
+    const auto backend = configuredBackend(provider, nullptr);
+    CallFailureNote note;
+    const auto outcome = buildCallOutcome(*backend, question(*backend, "Hi"), note);
+    ASSERT_FALSE(outcome);
+    EXPECT_EQ(outcome.error(), c.error);
+    EXPECT_EQ(note.firstResponseTimeoutMs, c.noted);
+    EXPECT_TRUE(note.requestSent && note.transport);
+  }
+}
+
+class Recorder : public ModelCallObserver {
+ public:
+  void onModelCall(const ModelCallEvent& event) override {
+    constexpr std::string_view kinds[] = {"started", "admitted", "output", "ended"};
+    seen += std::to_string(event.call) + std::string(kinds[static_cast<int>(event.kind)]) +
+            std::string(event.failure) + " ";
+  }
+  std::string seen;
+};
+
+TEST(Calls, ReportThemselves) {
+  ScriptedModel model({test::say("a").say("b"), test::failure(429, "")});
+  const auto backend = configuredBackend(connection(model, Protocol::openaiChatCompletions), nullptr);
+  Recorder recorder;
+  ModelCallRequest request = question(*backend, "Hi");
+  request.observer = &recorder;
+  CallFailureNote note;
+  ASSERT_TRUE(buildCallOutcome(*backend, request, note));
+  ASSERT_TRUE(buildCallOutcome(*backend, request, note));
+  request.messages.push_back({.role = Role::system, .text = "late"});
+  EXPECT_EQ(buildCallOutcome(*backend, request, note).error(), Error::InvalidProviderPrompt);
+  EXPECT_EQ(recorder.seen,
+            "0started 0admitted 0output 0ended 1started 1admitted 1endedrate_limited "
+            "2started 2endedInvalidProviderPrompt ");
 }
 
 }  // namespace

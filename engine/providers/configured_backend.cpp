@@ -98,9 +98,11 @@ ModelCallOutcome ConfiguredBackend::call(const ModelCallRequest& request, CallFa
 
   const ConnectionTimeouts& timeouts = definition_.timeouts;
   StreamTarget target{.name = definition_.name, .url = definition_.baseUrl + std::string(wire_.path)};
-  if (timeouts.connectMs) target.connectLimit = net::Milliseconds(*timeouts.connectMs);
-  if (timeouts.firstResponseMs) target.firstResponseLimit = net::Milliseconds(*timeouts.firstResponseMs);
-  if (timeouts.stallMs) target.stallLimit = net::Milliseconds(*timeouts.stallMs);
+  target.connectLimit = net::Milliseconds(timeouts.connectMs.value_or(30000));
+  target.firstResponseLimit = net::Milliseconds(timeouts.firstResponseMs.value_or(120000));
+  if (timeouts.stallMs || !request.control.deadline) {
+    target.stallLimit = net::Milliseconds(timeouts.stallMs.value_or(600000));
+  }
 
   CommandTokens::Token token;
   if (definition_.auth == ConnectionAuth::command) {
@@ -113,6 +115,7 @@ ModelCallOutcome ConfiguredBackend::call(const ModelCallRequest& request, CallFa
   }
   target.headers = TRY(buildRequestHeaders(definition_, token.headers));
 
+  TRY(askAdmission(request));
   auto outcome = streamingExchange(target, request.readyBody ? *request.readyBody : encoded, wire_.decode,
                                    request, note);
   auto* refusal = outcome ? std::get_if<ProviderFailure>(&*outcome) : nullptr;

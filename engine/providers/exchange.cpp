@@ -33,8 +33,10 @@ ModelCallOutcome readRefusal(net::Exchange& exchange, const ModelCallRequest& re
 }
 
 // No replay, and no error told inside the stream, may carry a secret of the call.
-void maskOutcome(std::variant<ModelReply, ProviderFailure>& outcome, const Secrets& secrets) {
+void maskOutcome(std::variant<ModelReply, ProviderFailure>& outcome, Secrets secrets) {
   if (auto* reply = std::get_if<ModelReply>(&outcome)) {
+    // Short header values stand in signed reasoning by chance, and a changed one is refused from then on.
+    std::erase_if(secrets, [](std::string_view secret) { return secret.size() < 16; });
     maskSecrets(reply->replay, secrets);
   } else {
     auto& message = std::get<ProviderFailure>(outcome).message;
@@ -50,8 +52,13 @@ std::string_view limitName(net::Stage stage) {
 
 }  // namespace
 
+Result<> askAdmission(const ModelCallRequest& request) {
+  return request.admit ? request.admit() : fail(Error::ProviderAdmissionMissing);
+}
+
 ModelCallOutcome streamingExchange(const StreamTarget& target, std::string_view body, StreamDecoder decode,
                                    const ModelCallRequest& request, CallFailureNote& note) {
+  note.transport.reset();  // of an earlier attempt
   TRY(checkScheme(target.url));
   Secrets secrets;
   net::Request http{.method = "POST", .url = target.url};
@@ -71,10 +78,6 @@ ModelCallOutcome streamingExchange(const StreamTarget& target, std::string_view 
   http.connectLimit = target.connectLimit;
   http.firstResponseLimit = target.firstResponseLimit;
   http.stallLimit = target.stallLimit;
-  if (!http.stallLimit && !http.deadline) http.stallLimit = net::Milliseconds(600000);
-
-  if (!request.admit) return fail(Error::ProviderAdmissionMissing);
-  TRY(request.admit());
 
   net::Exchange exchange;
   const auto run = [&]() -> ModelCallOutcome {
@@ -83,7 +86,7 @@ ModelCallOutcome streamingExchange(const StreamTarget& target, std::string_view 
     return decode(exchange, request, secrets);
   };
   ModelCallOutcome outcome = run();
-  note.requestSent = exchange.requestSent();
+  note.requestSent = note.requestSent || exchange.requestSent();
   if (request.control.cancel.cancelled()) return fail(Error::Cancelled);
   if (outcome) {
     maskOutcome(*outcome, secrets);
@@ -96,8 +99,8 @@ ModelCallOutcome streamingExchange(const StreamTarget& target, std::string_view 
   if (error == Error::Timeout || error == Error::StreamStalled) {
     log::trace("gateway", "event=provider_limit_reached provider={} limit=timeouts.{} error={}", target.name,
                limitName(exchange.stage()), errorName(error));
-    if (exchange.stage() == net::Stage::waiting) {
-      note.firstResponseTimeoutMs = static_cast<std::uint32_t>(target.firstResponseLimit.count());
+    if (exchange.stage() == net::Stage::waiting && target.firstResponseLimit) {
+      note.firstResponseTimeoutMs = static_cast<std::uint32_t>(target.firstResponseLimit->count());
     }
   }
   return outcome;

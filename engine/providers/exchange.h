@@ -16,9 +16,12 @@ struct StreamTarget {
   const SecretString* credential = nullptr;  // sent as a bearer token
   std::vector<net::Header> headers;
   net::Milliseconds connectLimit{30000};
-  net::Milliseconds firstResponseLimit{120000};
-  std::optional<net::Milliseconds> stallLimit;  // default: 600 s, none for a call with a deadline
+  std::optional<net::Milliseconds> firstResponseLimit;  // without it the stall limit counts from the start
+  std::optional<net::Milliseconds> stallLimit;
 };
+
+// To be asked once in a call, before anything is sent.
+Result<> askAdmission(const ModelCallRequest& request);
 
 // Posts the body and decodes the answer's stream. Any status but 200 is the provider's refusal.
 ModelCallOutcome streamingExchange(const StreamTarget& target, std::string_view body, StreamDecoder decode,

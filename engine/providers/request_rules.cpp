@@ -195,10 +195,10 @@ std::string joinedInstructions(const ModelCallRequest& request) {
   return text;
 }
 
-Result<ToolSelection> selectTools(const ModelCallRequest& request) {
+Result<ToolSelection> selectTools(const ModelCallRequest& request, bool evenIfNoneMayBeCalled) {
   const CallOptions& options = request.options;
   ToolSelection selection;
-  if (options.toolChoice == ToolChoice::none) return selection;
+  if (options.toolChoice == ToolChoice::none && !evenIfNoneMayBeCalled) return selection;
   if (request.tools.size() > 4 * maxTools) return fail(Error::TooManyTools);
 
   SchemaBudget budget;

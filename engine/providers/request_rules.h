@@ -53,7 +53,7 @@ std::string joinedInstructions(const ModelCallRequest& request);
 // The tools that this request declares, in order, each name once.
 // Errors: InvalidToolSelection, TooManyTools, InvalidToolName, InvalidToolSchema, JsonTooDeep,
 // RequiredToolMissing.
-Result<ToolSelection> selectTools(const ModelCallRequest& request);
+Result<ToolSelection> selectTools(const ModelCallRequest& request, bool evenIfNoneMayBeCalled = false);
 
 // The kinds of refusal that a tool result may stand for: its images are not sent then.
 bool isToolDenial(std::string_view resultText);

@@ -112,14 +112,14 @@ Result<> ItemWriter::writeReplay(std::string_view text, std::string_view parts) 
       wholePhase = phase;
       continue;
     }
-    const auto from = offset ? offset->unsignedInteger() : std::nullopt;
-    const auto size = length ? length->unsignedInteger() : std::nullopt;
-    const bool inside = from && size && *size > 0 && *from <= text.size() && *size <= text.size() - *from;
+    const std::uint64_t from = offset ? offset->unsignedInteger().value_or(text.size() + 1) : text.size() + 1;
+    const std::uint64_t size = length ? length->unsignedInteger().value_or(0) : 0;
+    const bool inside = size > 0 && from <= text.size() && size <= text.size() - from;
     if (!inside || !wholePhase.empty()) return invalid;
-    if (placed ? *from != end + 2 || text.substr(end, 2) != "\n\n" : *from != 0) return invalid;
-    writeOutput(text.substr(*from, *size), phase);
+    if (placed ? from != end + 2 || text.substr(end, 2) != "\n\n" : from != 0) return invalid;
+    writeOutput(text.substr(from, size), phase);
     placed = true;
-    end = *from + *size;
+    end = from + size;
   }
   if (!placed) {
     if (!text.empty()) writeOutput(text, wholePhase);

@@ -2,8 +2,10 @@
 #include <gtest/gtest.h>
 
 #include "engine/providers/chat_completions.h"
+#include "engine/providers/gateway.h"
 #include "engine/providers/messages.h"
 #include "engine/providers/responses.h"
+#include "tests/support/fuzz.h"
 
 namespace tarv::providers {
 namespace {
@@ -46,7 +48,7 @@ std::string describe(const ModelCallOutcome& outcome) {
     out += " " + call.id + ":" + call.name + call.arguments;
     if (call.provisionalId) out += "(" + *call.provisionalId + ")";
   }
-  out += " " + std::string(finishReasonName(reply.finish.value()));
+  out += " " + std::string(reply.finish ? finishReasonName(*reply.finish) : "unfinished");
   const auto& usage = reply.usage;
   for (const auto& [name, count] : {std::pair{"in", usage.input},
                                     {"out", usage.output},
@@ -58,6 +60,8 @@ std::string describe(const ModelCallOutcome& outcome) {
   if (!reply.servedModel.empty()) out += " served:" + reply.servedModel;
   if (!reply.failureDetail.empty()) out += " failed:" + reply.failureDetail;
   if (reply.streamFailure) out += " kind" + std::to_string(static_cast<int>(*reply.streamFailure));
+  if (reply.callProblem) out += " problem" + std::to_string(static_cast<int>(*reply.callProblem));
+  if (!reply.servedBy.empty()) out += " by:" + reply.servedBy;
   if (!reply.replay.empty()) out += " replay:" + reply.replay;
   return out;
 }
@@ -360,6 +364,120 @@ TEST(ResponsesStream, BecomesAReply) {
                end,
            " = \"\" stop" + usage},
       });
+}
+
+TEST(GatewayStream, BecomesAReply) {
+  const auto part = [](const std::string& type, const std::string& rest) {
+    return "{\"type\":\"" + type + "\"" + rest + "}\n";
+  };
+  const auto text = [&](const std::string& id, const std::string& delta) {
+    return part("text-delta", ",\"id\":\"" + id + "\",\"delta\":\"" + delta + "\"");
+  };
+  const auto finish = [&](const std::string& unified, const std::string& raw = "x") {
+    return part(
+        "finish",
+        ",\"finishReason\":{\"unified\":\"" + unified + "\",\"raw\":\"" + raw +
+            "\"},\"usage\":{\"inputTokens\":{\"total\":9,\"cacheRead\":4},\"outputTokens\":{\"total\":2}}");
+  };
+  const std::string usage = " in9 out2 read4";
+  const std::string item = R"(,"providerMetadata":{"openai":{"itemId":"i"}})";
+  check(
+      gateway::decodeStream,
+      {
+          {"text", part("start", "") + text("a", "Hé") + text("a", "llo") + finish("stop"),
+           " T:Héllo = \"Héllo\" stop" + usage},
+          {"two items",
+           part("text-start", R"(,"id":"a")" + item) + text("a", "first") +
+               part("text-start", R"(,"id":"b")" + item) + text("b", "second") + finish("stop"),
+           " T:first\n\nsecond = \"first\n\nsecond\" stop" + usage +
+               " replay:[{\"type\":\"text\",\"offset\":0,\"length\":5},{\"type\":\"text\",\"offset\":7,"
+               "\"length\":6}]"},
+          {"reasoning and a call come back with their metadata",
+           part("reasoning-start", R"(,"id":"r")") + part("reasoning-delta", R"(,"id":"r","delta":"Hm")") +
+               part("reasoning-end", R"(,"id":"r","providerMetadata":{"anthropic":{"signature":"s"}})") +
+               part("tool-input-start", R"(,"id":"c","toolName":"read")") +
+               part("tool-input-delta", R"(,"id":"c","delta":"{\"p\":")") +
+               part("tool-input-delta", R"(,"id":"c","delta":"\"ä\"}")") +
+               part("tool-input-end", R"(,"id":"c")") +
+               part("tool-call", R"(,"toolCallId":"c","toolName":"read")") + finish("tool-calls"),
+           " R! R:Hm call c read A:{\"p\":\"ä\"} call c read = \"\" c:read{\"p\":\"ä\"} tool_calls" + usage +
+               " replay:[{\"type\":\"reasoning\",\"text\":\"Hm\",\"providerOptions\":{\"anthropic\":{"
+               "\"signature\":\"s\"}}}]"},
+          {"arguments that are none",
+           part("tool-call", R"(,"toolCallId":"c","toolName":"read","input":"{\"p\":")") +
+               finish("tool-calls"),
+           " call c read = \"\" c:read{} tool_calls" + usage},
+          {"a search that the provider ran",
+           part("tool-call",
+                R"(,"toolCallId":"s","toolName":"exa_search","input":{},"providerExecuted":true)") +
+               part("tool-result", R"(,"toolCallId":"s","result":[1])") + finish("stop"),
+           " ran exa_search = \"\" s:exa_search{} stop" + usage},
+          {"a result for our own call",
+           part("tool-call", R"(,"toolCallId":"c","toolName":"read","input":{})") +
+               part("tool-result", R"(,"toolCallId":"c","result":1)") + finish("tool-calls"),
+           " call c read = \"\" c:read{} tool_calls" + usage + " problem10"},
+          {"rate limited",
+           part("error", R"(,"error":{"code":"rate_limit_exceeded","message":"slow down, sk-secret"})") +
+               finish("error"),
+           " = \"\" provider_error" + usage + " failed:rate_limit_exceeded: slow down, ********* kind2"},
+          {"the worst error counts",
+           part("error", R"(,"code":"overloaded")") +
+               part("error", R"(,"code":"invalid_prompt","message":"no")") + finish("error"),
+           " = \"\" provider_error" + usage + " failed:invalid_prompt: no kind1"},
+          {"gateway timeout", text("a", "x") + finish("stop", "gateway_stream_timeout"),
+           " T:x = \"x\" stop" + usage + " kind0"},
+          {"cut", text("a", "x"), " T:x = \"x\" unfinished"},
+          {"done too early", text("a", "x") + "[DONE]", " T:x = \"x\" unfinished"},
+          {"limit of the answer", text("a", "abc") + text("a", "defg") + finish("stop"),
+           " T:abcdefg = \"abcde\" stop" + usage, [](auto& r) { r.answerLimit = 5; }},
+          {"no JSON", "{", " = MalformedGatewaySseEvent"},
+          {"repeated member", R"({"type":"x","type":"y"})", " = InvalidGatewaySseEvent"},
+      });
+}
+
+// Whatever comes, and however it is cut: the same outcome, and an end.
+TEST(Streams, SurviveDamage) {
+  const std::vector<std::string> seeds = {
+      "data: "
+      "{\"id\":\"g\",\"choices\":[{\"index\":0,\"delta\":{\"content\":\"a\\u00e9\",\"reasoning\":\"r\","
+      "\"tool_calls\":[{\"index\":0,\"id\":\"c\","
+      "\"function\":{\"name\":\"n\",\"arguments\":\"{}\"}}]},\"finish_reason\":\"tool_calls\"}],\"usage\":{"
+      "\"prompt_tokens\":1}}\n\ndata: [DONE]\n\n",
+      "data: {\"type\":\"message_start\",\"message\":{\"id\":\"m\",\"usage\":{}}}\n\ndata: "
+      "{\"type\":\"content_block_start\",\"index\":0,"
+      "\"content_block\":{\"type\":\"tool_use\",\"id\":\"t\",\"name\":\"n\",\"input\":{}}}\n\ndata: "
+      "{\"type\":\"content_block_delta\",\"index\":0,"
+      "\"delta\":{\"type\":\"input_json_delta\",\"partial_json\":\"{}\"}}\n\ndata: "
+      "{\"type\":\"message_delta\",\"delta\":{\"stop_reason\":\"tool_use\"}}\n\n"
+      "data: {\"type\":\"message_stop\"}\n\n",
+      "data: "
+      "{\"type\":\"response.output_text.delta\",\"output_index\":0,\"content_index\":0,\"delta\":\"x\"}\n\n"
+      "data: "
+      "{\"type\":\"response.output_item.done\",\"output_index\":1,\"item\":{\"type\":\"reasoning\","
+      "\"encrypted_content\":\"e\"}}\n\n"
+      "data: "
+      "{\"type\":\"response.completed\",\"response\":{\"output\":[{\"type\":\"message\",\"content\":[{"
+      "\"type\":\"output_text\",\"text\":\"xy\"}]}]}}\n\n",
+      "data: "
+      "{\"type\":\"text-delta\",\"id\":\"a\",\"delta\":\"x\",\"providerMetadata\":{\"p\":{\"itemId\":\"i\"}}}"
+      "\n\ndata: {\"type\":\"tool-call\","
+      "\"toolCallId\":\"c\",\"toolName\":\"n\",\"input\":\"{}\"}\n\ndata: "
+      "{\"type\":\"finish\",\"finishReason\":{\"unified\":\"stop\"}}\n\n"};
+  test::fuzz(seeds, [](std::string_view stream) {
+    for (const StreamDecoder decode : {openaiChat::decodeStream, anthropicMessages::decodeStream,
+                                       openaiResponses::decodeStream, gateway::decodeStream}) {
+      std::string whole;
+      for (const std::size_t size : {stream.size() + 1, std::size_t{3}}) {
+        Watcher watcher;
+        ModelCallRequest request;
+        request.onEvent = std::ref(watcher);
+        net::TextSource source(stream, size);
+        const std::string seen = watcher.text() + describe(decode(source, request, {}));
+        if (whole.empty()) whole = seen;
+        ASSERT_EQ(seen, whole) << stream;
+      }
+    }
+  });
 }
 
 // Events of every size up to the limit pass, larger ones end the call with the error for it.

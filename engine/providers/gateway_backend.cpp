@@ -1,0 +1,205 @@
+#include "engine/providers/gateway_backend.h"
+
+#include <fmt/format.h>
+
+#include "engine/base/env.h"
+#include "engine/base/text.h"
+#include "engine/base/trace.h"
+#include "engine/base/version.h"
+#include "engine/config/gateway_endpoint.h"
+#include "engine/net/url.h"
+#include "engine/providers/exchange.h"
+#include "engine/providers/gateway.h"
+#include "engine/providers/gateway_catalog.h"
+#include "engine/providers/model_ids.h"
+
+namespace tarv::gateway {
+namespace {
+
+using namespace providers;
+
+constexpr net::Milliseconds stallLimit{600000};
+constexpr std::uint64_t longestRetryAfter = 5;  // seconds
+
+Result<> checkCredential(const ModelCallRequest& request) {
+  if (request.hostManaged || !request.credential) return {};
+  switch (request.credential->kind) {
+    case CredentialKind::configured:
+      return fail(Error::ConfiguredCredentialCannotAuthorizeGateway);
+    case CredentialKind::chatgptSubscription:
+    case CredentialKind::grokSubscription:
+    case CredentialKind::geminiApiKey:
+    case CredentialKind::googleSubscription:
+      return fail(Error::SubscriptionCredentialCannotAuthorizeGateway);
+    default:
+      return {};
+  }
+}
+
+Result<std::string> chatUrl() {
+  if (const auto url = env::get("TARV_TEST_GATEWAY_CHAT_URL")) {
+    if (net::parseEndpointUrl(*url) != net::EndpointUrl::accepted) return fail(Error::InvalidE2EGatewayUrl);
+    return std::string(*url);
+  }
+  const auto url = env::get("TARV_GATEWAY_CHAT_URL");
+  if (url && net::parseEndpointUrl(*url) == net::EndpointUrl::accepted) return std::string(*url);
+  return baseUrl() + "/v4/ai/language-model";
+}
+
+bool isTraceId(std::string_view id) {
+  return !id.empty() && id.size() <= 128 && std::ranges::all_of(id, [](char c) {
+    return text::isLetter(c) || text::isDigit(c) || c == '-' || c == '.' || c == '_';
+  });
+}
+
+std::vector<net::Header> headers(const ModelCallRequest& request) {
+  std::vector<net::Header> list;
+  const auto add = [&list](std::string_view name, std::string_view value) {
+    if (!value.empty()) list.emplace_back(name, value);
+  };
+  add("HTTP-Referer", TARV_WEB_SITE);
+  add("X-Title", "tarv");
+  add("x-quorvel-gateway-extended-time", "true");
+  add("ai-gateway-protocol-version", "0.0.1");
+  add("ai-language-model-specification-version", "4");
+  add("ai-language-model-id", request.model.model);
+  add("ai-language-model-streaming", "true");
+  if (!request.hostManaged && request.credential)
+    add("x-quorvel-ai-gateway-team", request.credential->teamId.value_or(""));
+  add("x-session-id", request.sessionId);
+  add("x-session-affinity", request.sessionId);
+  if (isTraceId(request.sessionId)) add("x-ai-trace-id", request.sessionId);
+  if (request.purpose == CallPurpose::agent) {
+    add("x-ai-trace-kind", request.subagent ? "subagent" : "main");
+    if (request.subagent && isTraceId(request.parentTraceId))
+      add("x-ai-parent-trace-id", request.parentTraceId);
+  }
+  return list;
+}
+
+// Errors after which the same request may go out again: nobody has answered it.
+bool mayConnectAgain(Error error, bool requestSent) {
+  switch (error) {
+    case Error::ConnectionResetByPeer:
+    case Error::SocketUnconnected:
+    case Error::ConnectionTimedOut:
+    case Error::LocalAddressGone:
+    case Error::HttpConnectionClosing:
+      return true;
+    case Error::TlsInitializationFailed:
+      return !requestSent;
+    default:
+      return false;
+  }
+}
+
+// How long to wait before the next attempt; nothing when there shall be none.
+std::optional<net::Milliseconds> retryWait(const ModelCallOutcome& outcome, const CallFailureNote& note,
+                                           std::uint32_t attempt) {
+  const net::Milliseconds wait{150 * attempt};
+  if (!outcome)
+    return mayConnectAgain(outcome.error(), note.requestSent) ? std::optional(wait) : std::nullopt;
+  const auto* refusal = std::get_if<ProviderFailure>(&*outcome);
+  const int status = refusal ? refusal->status.value_or(0) : 0;
+  if (status != 429 && (status < 500 || status > 599 || status == 501 || status == 505)) return std::nullopt;
+  if (!refusal->retryAfterSeconds) return wait;
+  return std::chrono::seconds(std::min(*refusal->retryAfterSeconds, longestRetryAfter));
+}
+
+std::string notAnswering(std::string_view url) {
+  const std::string& own = endpoint().baseUrl;
+  if (own.empty() || !url.starts_with(own)) return {};
+  const auto parts = net::parseUrlParts(own);
+  return fmt::format("Gateway endpoint at {} is not answering",
+                     parts ? parts->origin.substr(parts->scheme.size() + 3) : std::string_view(own));
+}
+
+class GatewayBackend final : public ProviderBackend {
+ public:
+  const ProviderRef& provider() const override { return ref_; }
+  Result<std::string> encode(const ModelCallRequest& request) const override {
+    return encodeRequest(request);
+  }
+  ModelCallOutcome call(const ModelCallRequest& request, CallFailureNote& note) override;
+  Result<std::optional<std::string>> filterReplay(const ProviderReplay& replay,
+                                                  const std::vector<ToolCall>& calls, bool keepText,
+                                                  bool keepReasoning) const override {
+    return gateway::filterReplay(replay, calls, keepText, keepReasoning);
+  }
+  std::expected<std::vector<ModelEntry>, ModelListFailure> listModels(
+      const ModelListRequest& request) override {
+    return loadModelCatalogue(request);
+  }
+  std::optional<std::chrono::milliseconds> listAge() const override { return std::chrono::minutes(5); }
+  ModelCapabilities capabilities(std::string_view model) const override {
+    const modelIds::RouteTraits traits = modelIds::routeTraits(model);
+    return {.contextWindow = traits.contextWindow, .supportsFast = traits.fast};
+  }
+  std::string_view titleModel() const override { return "openai/gpt-5.6-luna"; }
+
+ private:
+  const ProviderRef ref_;
+};
+
+ModelCallOutcome GatewayBackend::call(const ModelCallRequest& request, CallFailureNote& note) {
+  TRY(checkCredential(request));
+  std::string encoded;
+  if (!request.readyBody) encoded = TRY(encode(request));
+  const std::string& body = request.readyBody ? *request.readyBody : encoded;
+
+  StreamTarget target{
+      .name = "gateway", .url = TRY(chatUrl()), .headers = headers(request), .stallLimit = stallLimit};
+  const bool hasSecret = !request.hostManaged && request.credential && !request.credential->secret.empty();
+  if (hasSecret) target.credential = &request.credential->secret;
+
+  TRY(askAdmission(request));
+  bool answeredBefore = false;
+  for (std::uint32_t attempt = 1;; ++attempt) {
+    ModelCallOutcome outcome = streamingExchange(target, body, decodeStream, request, note);
+    const auto wait = attempt < request.attempts ? retryWait(outcome, note, attempt) : std::nullopt;
+    if (!wait) {
+      if (!outcome && note.transport == TransportFailureClass::unreachable)
+        note.endpoint = notAnswering(target.url);
+      if (!outcome) return outcome;
+      if (auto* refusal = std::get_if<ProviderFailure>(&*outcome); refusal && refusal->status) {
+        refusal->kind = errorKindForStatus(*refusal->status, refusal->message);
+      } else if (auto* reply = std::get_if<ModelReply>(&*outcome)) {
+        reply->recoveredAfterRetry = answeredBefore;
+      }
+      return outcome;
+    }
+    log::event(request.trace, "gateway", "http_retry", "attempt={} wait_ms={}", attempt, wait->count());
+    const auto* refusal = outcome ? std::get_if<ProviderFailure>(&*outcome) : nullptr;
+    answeredBefore = answeredBefore || !refusal || refusal->status >= 500;
+    if (request.control.cancel.waitFor(wait->count())) return fail(Error::Cancelled);
+  }
+}
+
+}  // namespace
+
+std::unique_ptr<ProviderBackend> makeBackend() {
+  return std::make_unique<GatewayBackend>();
+}
+
+ProviderErrorKind errorKindForStatus(int status, std::string_view body) {
+  const ProviderErrorKind kind = classifyErrorBody(httpStatusKind(status), body);
+  if (kind != ProviderErrorKind::invalidRequest) return kind;
+  const auto root = json::parse(body);
+  const json::Value* routing = root ? &*root : nullptr;
+  for (const std::string_view name : {"providerMetadata", "gateway", "routing", "modelAttempts"}) {
+    routing = routing ? routing->find(name) : nullptr;
+  }
+  const auto elements = [](const json::Value* value) {
+    static const json::Array none;
+    return value && value->array() ? value->array() : &none;
+  };
+  for (const json::Value& model : *elements(routing)) {
+    for (const json::Value& provider : *elements(model.find("providerAttempts"))) {
+      const json::Value* code = provider.find("statusCode");
+      if (code && code->integer() == 413) return ProviderErrorKind::requestTooLarge;
+    }
+  }
+  return kind;
+}
+
+}  // namespace tarv::gateway

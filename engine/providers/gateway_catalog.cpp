@@ -1,0 +1,225 @@
+#include "engine/providers/gateway_catalog.h"
+
+#include <cmath>
+
+#include "engine/base/env.h"
+#include "engine/base/text.h"
+#include "engine/config/gateway_endpoint.h"
+#include "engine/net/http.h"
+#include "engine/net/url.h"
+#include "engine/providers/request_rules.h"
+
+namespace tarv::gateway {
+namespace {
+
+constexpr std::size_t maxBody = 16 << 20;
+constexpr std::chrono::seconds timeLimit{30};
+constexpr std::size_t maxEfforts = 16;
+
+std::uint32_t tokens(const json::Value* value) {
+  const auto count = value ? value->integer() : std::nullopt;
+  return count && *count > 0 && *count <= 0xffffffff ? static_cast<std::uint32_t>(*count) : 0;
+}
+
+const json::Value* member(const json::Value* object, std::initializer_list<std::string_view> path) {
+  for (const std::string_view name : path) object = object ? object->find(name) : nullptr;
+  return object;
+}
+
+bool isObject(const json::Value* value) {
+  return value && value->object();
+}
+
+bool isPositivePrice(const json::Value* value) {
+  if (!value) return false;
+  const std::string* text = value->string();
+  const auto number = text ? json::parse(*text) : Result<json::Value>(*value);
+  const auto price = number ? number->real() : std::nullopt;
+  return price && std::isfinite(*price) && *price > 0;
+}
+
+void readTags(const json::Value* tags, ModelEntry& entry) {
+  const std::pair<std::string_view, bool*> known[] = {
+      {"tool-use", &entry.supportsToolUse},
+      {"reasoning", &entry.supportsReasoning},
+      {"vision", &entry.supportsVision},
+      {"file-input", &entry.supportsFileInput},
+      {"web-search", &entry.supportsWebSearch},
+      {"explicit-caching", &entry.explicitCaching},
+      {"implicit-caching", &entry.implicitCaching},
+  };
+  if (!tags || !tags->array()) return;
+  for (const json::Value& tag : *tags->array()) {
+    for (const auto& [name, flag] : known) {
+      if (tag.string() && text::equalsIgnoreCase(*tag.string(), name)) *flag = true;
+    }
+  }
+}
+
+void readEfforts(const json::Value* options, ModelEntry& entry) {
+  if (!options || !options->array()) return;
+  for (const json::Value& option : *options->array()) {
+    const std::string* type = json::stringMember(option, "type");
+    const json::Value* values = option.find("values");
+    if (!type || *type != "effort" || !values || !values->array()) continue;
+    for (const json::Value& value : *values->array()) {
+      const auto effort = value.string() ? settings::parseAutoOrName(*value.string()) : std::nullopt;
+      if (effort && !effort->automatic() && entry.reasoningEfforts.size() < maxEfforts) {
+        entry.reasoningEfforts.push_back(*effort);
+      }
+    }
+    break;
+  }
+  entry.supportsReasoning = entry.supportsReasoning || !entry.reasoningEfforts.empty();
+}
+
+void readSpeeds(const json::Value& model, ModelEntry& entry) {
+  const json::Value* pricing = model.find("pricing");
+  const std::string* owner = json::stringMember(model, "owned_by");
+  const bool openai = owner && text::equalsIgnoreCase(*owner, "openai");
+  const json::Value* fast = model.find("fast_options");
+  const bool toggles =
+      fast && fast->array() && std::ranges::any_of(*fast->array(), [](const json::Value& option) {
+        const std::string* type = json::stringMember(option, "type");
+        return type && *type == "toggle";
+      });
+  entry.supportsFast = toggles || isObject(member(pricing, {"fast"})) ||
+                       (openai && isObject(member(pricing, {"service_tiers", "priority"})));
+  const json::Value* ultra = member(pricing, {"service_tiers", "ultrafast"});
+  entry.supportsUltrafast =
+      openai && isObject(ultra) && isPositivePrice(ultra->find("input")) &&
+      isPositivePrice(ultra->find("output")) &&
+      (!pricing->find("input_cache_read") || isPositivePrice(ultra->find("input_cache_read")));
+  if (const json::Value* search = member(pricing, {"web_search"})) {
+    if (search->number()) entry.webSearchPrice = search->number()->text;
+    if (search->string()) entry.webSearchPrice = *search->string();
+  }
+}
+
+std::optional<ModelEntry> readModel(const json::Value& model) {
+  const std::string* id = json::stringMember(model, "id");
+  const std::string* type = json::stringMember(model, "type");
+  const auto isType = [type](std::string_view name) { return text::equalsIgnoreCase(*type, name); };
+  if (!id || (type && !isType("language") && !isType("router") && !isType("virtual"))) return std::nullopt;
+  ModelEntry entry;
+  entry.id = *id;
+  if (type) entry.type = *type;
+  if (const std::string* name = json::stringMember(model, "name")) {
+    const std::string_view trimmed = text::trim(*name, " \t\n\v\f\r");
+    if (!trimmed.empty()) entry.name = trimmed;
+  }
+  if (const json::Value* released = model.find("released")) entry.released = released->integer().value_or(0);
+  entry.contextWindow = tokens(model.find("context_window"));
+  entry.maxOutputTokens = tokens(model.find("max_tokens"));
+  readTags(model.find("tags"), entry);
+  readEfforts(model.find("reasoning_options"), entry);
+  readSpeeds(model, entry);
+  const std::string* base = json::stringMember(model, "fast_variant_of");
+  if (base && !base->empty() && *base != *id) entry.fastVariantOf = *base;
+  const json::Value* pass = model.find("ombrel_pass");
+  entry.ombrelPass = pass && pass->boolean() == true;
+  return entry;
+}
+
+ModelListFailure failureOf(Error error) {
+  if (error == Error::StreamTooLong) return {.reason = CatalogFailureReason::malformedResponse};
+  const net::TransferFailure failure = net::classifyReadError(error);
+  switch (failure.kind) {
+    case net::TransferFailureKind::cancelled:
+      return {.reason = CatalogFailureReason::cancellation};
+    case net::TransferFailureKind::badResponse:
+      return {.reason = CatalogFailureReason::malformedResponse, .retryable = failure.transient};
+    default:
+      break;
+  }
+  constexpr Error passing[] = {Error::Timeout,
+                               Error::ConnectionResetByPeer,
+                               Error::SocketUnconnected,
+                               Error::ConnectionTimedOut,
+                               Error::HttpConnectionClosing,
+                               Error::LocalAddressGone};
+  return {.reason = CatalogFailureReason::transport,
+          .retryable = std::ranges::find(passing, error) != std::end(passing)};
+}
+
+ModelListFailure failureOfStatus(int status) {
+  const bool server = status >= 500 && status <= 599;
+  const auto reason = status == 401 || status == 403 ? CatalogFailureReason::authentication
+                      : status == 429                ? CatalogFailureReason::rateLimited
+                      : server                       ? CatalogFailureReason::gatewayUnavailable
+                                                     : CatalogFailureReason::httpStatus;
+  return {.reason = reason,
+          .status = status,
+          .retryable = status == 429 || (server && status != 501 && status != 505)};
+}
+
+// Credentials that the gateway takes, as far as the endpoint in use may see them.
+std::optional<ModelListFailure> refuseCredential(const Credential& credential) {
+  switch (credential.kind) {
+    case CredentialKind::chatgptSubscription:
+    case CredentialKind::grokSubscription:
+    case CredentialKind::geminiApiKey:
+    case CredentialKind::googleSubscription:
+      return failureOfStatus(401);
+    case CredentialKind::quorvelOidcToken:
+    case CredentialKind::tarvLogin:
+    case CredentialKind::storedKey:
+      if (!endpoint().baseUrl.empty() || endpoint().invalid != Error::None) {
+        return ModelListFailure{.reason = CatalogFailureReason::transport};
+      }
+      return std::nullopt;
+    default:
+      return std::nullopt;
+  }
+}
+
+}  // namespace
+
+Result<std::vector<ModelEntry>> parseCatalogue(std::string_view body) {
+  const auto root = json::parse(body);
+  const json::Value* data = root && root->object() ? root->find("data") : nullptr;
+  if (!data || !data->array()) return fail(Error::MalformedResponse);
+  std::vector<ModelEntry> models;
+  for (const json::Value& element : *data->array()) {
+    if (auto entry = readModel(element)) models.push_back(std::move(*entry));
+  }
+  std::ranges::stable_sort(models, catalogueLessThan);
+  return models;
+}
+
+std::expected<std::vector<ModelEntry>, ModelListFailure> loadModelCatalogue(const ModelListRequest& request) {
+  const Credential* credential = request.credential && !request.hostManaged ? &*request.credential : nullptr;
+  if (request.control.cancel.cancelled()) return std::unexpected(failureOf(Error::Cancelled));
+  if (credential) {
+    if (const auto refused = refuseCredential(*credential)) return std::unexpected(*refused);
+  }
+  net::Request http{.url = baseUrl() + "/coding-agent/v1/models", .acceptCompressed = true};
+  if (credential && !credential->secret.empty()) {
+    http.headers.emplace_back("Authorization", net::bearer(credential->secret));
+    const std::string team = credential->teamId.value_or("");
+    if (credential->kind != CredentialKind::tarvLogin) {
+      if (!team.empty()) http.headers.emplace_back("x-quorvel-ai-gateway-team", std::string_view(team));
+    } else if (team.size() <= providers::maxToolName && providers::isToolName(team) && !team.contains('.')) {
+      http.url += "?teamId=" + team;
+    }
+  }
+  if (const auto url = env::get("TARV_TEST_GATEWAY_MODELS_URL")) {
+    if (net::parseEndpointUrl(*url) != net::EndpointUrl::accepted)
+      return std::unexpected(failureOf(Error::InvalidE2EGatewayUrl));
+    http.url = *url;
+  }
+  http.cancel = &request.control.cancel;
+  const net::Instant limit = std::chrono::steady_clock::now() + timeLimit;
+  http.deadline = std::min(limit, request.control.deadline.value_or(limit));
+  const auto response = net::requestCancellable(http, maxBody);
+  if (!response) return std::unexpected(failureOf(response.error()));
+  if (response->head.status != 200) return std::unexpected(failureOfStatus(response->head.status));
+  auto models = parseCatalogue(response->body);
+  if (!models) {
+    return std::unexpected(
+        ModelListFailure{.reason = CatalogFailureReason::malformedResponse, .status = 200});
+  }
+  return std::move(*models);
+}
+
+}  // namespace tarv::gateway

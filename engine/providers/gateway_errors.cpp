@@ -1,0 +1,133 @@
+#include "engine/providers/gateway_errors.h"
+
+#include "engine/base/text.h"
+#include "engine/base/utf8.h"
+
+namespace tarv::gateway {
+namespace {
+
+constexpr std::size_t maxDetail = 600;
+constexpr std::size_t maxDetailDepth = 32;
+
+const std::string* filled(const json::Value& object, std::string_view name) {
+  const std::string* text = json::stringMember(object, name);
+  return text && !text->empty() ? text : nullptr;
+}
+
+std::optional<std::int64_t> errorStatus(const json::Value& part) {
+  const json::Value* error = part.find("error");
+  const json::Value* param = error ? error->find("param") : nullptr;
+  for (const json::Value* holder : {&part, error, param}) {
+    const json::Value* status = holder ? holder->find("statusCode") : nullptr;
+    const auto code = status ? status->integer() : std::nullopt;
+    if (code && *code >= 100 && *code <= 599) return code;
+  }
+  return std::nullopt;
+}
+
+StreamErrorClass classOfStatus(std::int64_t status) {
+  if (status == 429) return StreamErrorClass::rateLimited;
+  if (status >= 500 && status != 501 && status != 505) return StreamErrorClass::transient;
+  return status >= 400 ? StreamErrorClass::notRetryable : StreamErrorClass::unclassified;
+}
+
+std::optional<StreamErrorClass> classOfCode(std::string_view code) {
+  using enum StreamErrorClass;
+  constexpr std::pair<std::string_view, StreamErrorClass> codes[] = {
+      {"gateway_stream_timeout", streamTimeout},
+      {"server_error", transient},
+      {"internal_server_error", transient},
+      {"api_error", transient},
+      {"provider_error", transient},
+      {"provider_down", transient},
+      {"provider_unavailable", transient},
+      {"no_available_providers", transient},
+      {"service_unavailable", transient},
+      {"bad_gateway", transient},
+      {"overloaded", transient},
+      {"overloaded_error", transient},
+      {"timeout_error", transient},
+      {"gateway_timeout", transient},
+      {"gateway_stream_terminated", transient},
+      {"rate_limit_exceeded", rateLimited},
+      {"rate_limit_error", rateLimited},
+      {"rate_limited", rateLimited},
+      {"too_many_requests", rateLimited},
+      {"invalid_request_error", notRetryable},
+      {"invalid_prompt", notRetryable},
+      {"context_length_exceeded", notRetryable},
+      {"authentication_error", notRetryable},
+      {"permission_error", notRetryable},
+      {"model_not_found", notRetryable},
+      {"api_key_required", notRetryable},
+      {"credit_card_required", notRetryable},
+      {"RestrictedProvidersError", notRetryable},
+      {"no_providers_available", notRetryable},
+      {"insufficient_quota", notRetryable},
+  };
+  const auto found = std::ranges::find(codes, code, &std::pair<std::string_view, StreamErrorClass>::first);
+  return found == std::end(codes) ? std::nullopt : std::optional(found->second);
+}
+
+// "overloaded: busy", or what else the object says in words.
+std::string wordsOf(const json::Value& error, bool typeIsCode) {
+  const std::string* code = filled(error, "code");
+  if (!code && typeIsCode) code = filled(error, "type");
+  if (code && *code == "error") code = nullptr;
+  const std::string* message = filled(error, "message");
+  if (code && message) return *code + ": " + *message;
+  for (const std::string_view name : {"message", "detail", "details", "reason"}) {
+    if (const std::string* text = filled(error, name)) return "provider_error: " + *text;
+  }
+  return code ? *code : std::string();
+}
+
+std::string wordsOfMember(const json::Value& part, std::string_view name) {
+  const json::Value* error = part.find(name);
+  if (!error) return {};
+  if (const std::string* text = error->string()) {
+    const std::string_view trimmed = text::trim(*text);
+    return trimmed.empty() ? std::string() : "provider_error: " + std::string(trimmed);
+  }
+  if (!error->object()) return {};
+  const json::Value* nested = error->find("error");
+  std::string words =
+      nested && nested->object() && !filled(*error, "code") ? wordsOf(*nested, true) : std::string();
+  if (words.empty()) words = wordsOf(*error, true);
+  if (!words.empty()) return words;
+  return json::valueNestsDeeperThan(*error, maxDetailDepth - 1) ? "provider_error" : json::toText(*error);
+}
+
+}  // namespace
+
+StreamErrorClass classifyStreamError(const json::Value& part) {
+  const auto found = providers::findErrorCode(part);
+  const std::string_view code = found ? found->code : std::string_view();
+  if (code == "invalid_request_error") {
+    const std::string* message = json::stringMember(*found->object, "message");
+    const json::Value* param = found->object->find("param");
+    const json::Value* status = param ? param->find("statusCode") : nullptr;
+    const bool blocked = message && message->contains("Output blocked by content filtering policy");
+    if (blocked && (!status || status->integer() == 400)) return StreamErrorClass::contentFilter;
+  }
+  if (const auto known = classOfCode(code)) return *known;
+  const auto status = errorStatus(part);
+  return status ? classOfStatus(*status) : StreamErrorClass::unclassified;
+}
+
+int rankOf(StreamErrorClass error) {
+  return std::min(static_cast<int>(error), 3);
+}
+
+std::string failureDetail(const json::Value& part, const providers::Secrets& secrets) {
+  std::string detail = wordsOf(part, false);
+  if (detail.empty()) detail = wordsOfMember(part, "error");
+  if (detail.empty()) detail = wordsOfMember(part, "providerError");
+  // Masked before it is cut: half a secret would be one still.
+  providers::maskSecrets(detail, secrets);
+  detail = text::trim(detail);
+  detail.resize(utf8::prefixLenAtBoundary(detail, maxDetail));
+  return detail;
+}
+
+}  // namespace tarv::gateway
