@@ -208,7 +208,7 @@ std::expected<std::vector<ModelEntry>, ModelListFailure> loadModelCatalogue(cons
       return std::unexpected(failureOf(Error::InvalidE2EGatewayUrl));
     http.url = *url;
   }
-  http.cancel = &request.control.cancel;
+  http.cancel = request.control.cancel;
   const net::Instant limit = std::chrono::steady_clock::now() + timeLimit;
   http.deadline = std::min(limit, request.control.deadline.value_or(limit));
   const auto response = net::requestCancellable(http, maxBody);
