@@ -1,0 +1,107 @@
+#include "engine/sessions/blobs.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "engine/base/digest.h"
+#include "engine/base/io.h"
+#include "engine/base/trace.h"
+#include "engine/sessions/store_error.h"
+#include "native/random.h"
+
+namespace tarv::sessions::blobs {
+namespace {
+
+constexpr std::string_view refStart = R"({"$blob":")";
+constexpr std::string_view refEnd = R"("})";
+
+std::string toHex(std::span<const std::uint8_t> bytes) {
+  return fmt::format("{:02x}", fmt::join(bytes, ""));
+}
+
+// Writes through a temporary file, which `write` fills and names.
+template <class Write>
+Result<std::string> storeNew(const fs::Folder& folder, Write write) {
+  std::array<unsigned char, 8> random;
+  native::randomBytes(random);
+  std::string name = fmt::format(".pending.{}.tmp", toHex(random));
+  auto stored = [&]() -> Result<std::string> {
+    fs::File file = TRY(fs::open(
+        folder, name, {.access = native::Access::write, .create = native::Create::newOnly, .mode = 0600}));
+    std::string id = TRY(write(file));
+    TRY(fs::sync(file));
+    if (fs::exists(folder, id)) {
+      (void)fs::deleteFile(folder, name);
+    } else {
+      TRY(fs::renameEntry(folder, name, folder, id));
+      TRY(fs::sync(folder));
+    }
+    return id;
+  }();
+  if (stored) return stored;
+  (void)fs::deleteFile(folder, name);
+  return fail(fileFailure(stored.error()));
+}
+
+}  // namespace
+
+bool isId(std::string_view text) {
+  return text.size() == 64 &&
+         std::ranges::all_of(text, [](char c) { return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f'); });
+}
+
+Result<std::string> store(const fs::Folder& folder, std::string_view bytes) {
+  if (bytes.size() > maxBytes) return fail(Error::TooLarge);
+  std::string id = digest::sha256Hex(bytes);
+  if (fs::exists(folder, id)) return id;
+  return storeNew(folder, [&](const fs::File& file) -> Result<std::string> {
+    TRY(fs::writeAllAt(file, bytes, 0));
+    return id;
+  });
+}
+
+Result<std::string> storeFile(const fs::Folder& folder, const fs::File& source, std::uint64_t size) {
+  if (size > maxBytes) return fail(Error::TooLarge);
+  return storeNew(folder, [&](const fs::File& file) -> Result<std::string> {
+    digest::Sha256 digest;
+    std::string chunk;
+    for (std::uint64_t at = 0; at < size; at += chunk.size()) {
+      chunk.resize(static_cast<std::size_t>(std::min<std::uint64_t>(size - at, maxInlineBytes)));
+      if (TRY(fs::readAllAt(source, chunk, at)) < chunk.size()) return fail(Error::Io);
+      digest.update(chunk);
+      TRY(fs::writeAllAt(file, chunk, at));
+    }
+    return toHex(digest.finish());
+  });
+}
+
+Result<std::string> read(const fs::Folder& folder, std::string_view id) {
+  if (!isId(id)) return fail(Error::InvalidArgument);
+  auto file = fs::openRegularFile(folder, id);
+  if (!file) return fail(file.error() == Error::FileNotFound ? Error::NotFound : Error::Io);
+  auto bytes = fs::readWhole(*file, maxBytes);
+  if (!bytes)
+    return fail(bytes.error() == Error::StreamTooLong ? Error::Corrupt : fileFailure(bytes.error()));
+  if (digest::sha256Hex(*bytes) != id) return fail(Error::Corrupt);
+  return bytes;
+}
+
+std::string reference(std::string_view id) {
+  return fmt::format("{}{}{}", refStart, id, refEnd);
+}
+
+Result<std::string> resolve(const fs::Folder& folder, std::string data,
+                            const std::vector<std::string>& blobs) {
+  if (data.size() != refStart.size() + 64 + refEnd.size() || !data.starts_with(refStart) ||
+      !data.ends_with(refEnd))
+    return data;
+  std::string id = data.substr(refStart.size(), 64);
+  if (std::ranges::find(blobs, id) == blobs.end()) return data;
+  auto bytes = read(folder, id);
+  if (bytes || (bytes.error() != Error::NotFound && bytes.error() != Error::Corrupt)) return bytes;
+  log::trace("session", "event=blob_unreadable id={} error={}", id, errorName(bytes.error()));
+  return fail(Error::InvalidSessionFormat);
+}
+
+}  // namespace tarv::sessions::blobs

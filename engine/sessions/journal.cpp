@@ -1,0 +1,512 @@
+#include "engine/sessions/journal.h"
+
+#include <algorithm>
+#include <array>
+
+#include "engine/base/clock.h"
+#include "engine/base/io.h"
+#include "engine/base/json.h"
+#include "engine/base/paths.h"
+#include "engine/base/trace.h"
+#include "engine/base/utf8.h"
+#include "engine/sessions/blobs.h"
+#include "engine/sessions/log_reader.h"
+#include "engine/sessions/raw_fields.h"
+#include "engine/sessions/store_error.h"
+#include "native/random.h"
+
+namespace tarv::sessions {
+namespace {
+
+constexpr std::uint64_t snapshotInterval = 65'536;
+constexpr unsigned newestVersion = 2;
+
+std::uint64_t nowMs() {
+  return static_cast<std::uint64_t>(std::max<std::int64_t>(clock::nowMs(), 0));
+}
+
+std::string newSessionId() {
+  constexpr std::string_view alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
+  std::string id;
+  do {
+    std::array<unsigned char, 12> random;
+    native::randomBytes(random);
+    id.clear();
+    for (unsigned char byte : random) id += alphabet[byte % 64];
+  } while (id[0] == '-');
+  return id;
+}
+
+template <class... Kinds>
+bool isAnyOf(const LogRecord& record) {
+  return (std::holds_alternative<Kinds>(record) || ...);
+}
+
+bool contains(const std::vector<LogRecord>& entries, auto test) {
+  return std::ranges::any_of(entries, test);
+}
+
+// What may be asked of the journal, and whether its texts are fit for the log.
+struct EntryCheck {
+  Result<> require(bool good) const { return good ? Result<>() : fail(Error::InvalidArgument); }
+  Result<> blobIds(const std::vector<std::string>& ids) const {
+    return require(std::ranges::all_of(ids, blobs::isId));
+  }
+  Result<> childEntry(const std::string& child, const std::string& workId,
+                      const std::optional<std::string>& data) const {
+    TRY(require(isSessionId(child) && text::isValidUtf8Bounded(workId, 255)));
+    if (!data) return {};
+    if (data->size() > 4096) return fail(Error::TooLarge);
+    return validateRawValue(*data);
+  }
+
+  Result<> operator()(const Item& item) const {
+    TRY(require(!item.type.empty() && item.type.size() <= 32 && std::ranges::all_of(item.type, [](char c) {
+      return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '_';
+    })));
+    TRY(blobIds(item.blobs));
+    return validateRawValue(item.data);
+  }
+  Result<> operator()(const Compacted& entry) const { return validateRawValue(entry.data); }
+  Result<> operator()(const SetValue& entry) const {
+    TRY(blobIds(entry.blobs));
+    TRY(validateRawValue(entry.value));
+    if (entry.key == SetKey::title || entry.key == SetKey::workspace || entry.key == SetKey::clientPrompt)
+      return require(entry.value[0] == '"');
+    if (entry.key != SetKey::language) return {};
+    auto language = json::parseStringValue(entry.value);
+    return require(language && !language->empty() && language->size() <= 24);
+  }
+  Result<> operator()(const ChildSpawned& entry) const {
+    return childEntry(entry.child, entry.workId, entry.data);
+  }
+  Result<> operator()(const ChildFinished& entry) const {
+    return childEntry(entry.child, entry.workId, entry.data);
+  }
+  Result<> operator()(const InputAccepted& entry) const {
+    if (entry.text.size() > 0x3f0000 || entry.images.size() > 64) return fail(Error::TooLarge);
+    TRY(blobIds(entry.blobs));
+    TRY(require(entry.id != 0 && !entry.text.empty() && utf8::isValid(entry.text)));
+    return require(std::ranges::all_of(entry.images, [](const InputImage& image) {
+      return image.id != 0 && text::isValidUtf8Bounded(image.path, 98'302) &&
+             text::isValidUtf8Bounded(image.mediaType, 128) &&
+             text::isValidUtf8Bounded(image.snapshotPath, 98'302) && blobs::isId(image.snapshotSha256);
+    }));
+  }
+  Result<> operator()(const InputDelivered& entry) const { return require(entry.id != 0); }
+  Result<> operator()(const InputWithdrawn& entry) const { return require(entry.id != 0); }
+  Result<> operator()(const TurnStarted&) const { return {}; }
+  Result<> operator()(const TurnCommitted&) const { return {}; }
+  Result<> operator()(const TurnInterrupted&) const { return {}; }
+  Result<> operator()(const TurnCancelling&) const { return {}; }
+  // These are the journal's own.
+  Result<> operator()(const SessionCreated&) const { return fail(Error::InvalidArgument); }
+  Result<> operator()(const Snapshot&) const { return fail(Error::InvalidArgument); }
+  Result<> operator()(const Closed&) const { return fail(Error::InvalidArgument); }
+};
+
+bool mustNotBeLost(const LogRecord& record) {
+  if (const auto* set = std::get_if<SetValue>(&record))
+    return set->key == SetKey::permissions || set->key == SetKey::usage || set->key == SetKey::movedFiles;
+  return isAnyOf<TurnCommitted, TurnInterrupted, ChildSpawned, ChildFinished, TurnCancelling>(record);
+}
+
+bool isMessage(const LogRecord& record) {
+  const auto* item = std::get_if<Item>(&record);
+  return item && isActivityItem(item->type);
+}
+
+// Whether listings show something that the record changes.
+bool changesIndex(const LogRecord& record) {
+  if (const auto* set = std::get_if<SetValue>(&record))
+    return set->key == SetKey::title || set->key == SetKey::workspace || set->key == SetKey::language;
+  return isAnyOf<TurnStarted, TurnCommitted, TurnInterrupted>(record);
+}
+
+}  // namespace
+
+Result<std::unique_ptr<SessionJournal>> SessionJournal::create(std::shared_ptr<SessionStore> store,
+                                                               NewSession session) {
+  bool child = session.parent.has_value();
+  if (!text::isValidUtf8Bounded(session.workspace, 98'302) || (session.id && !isSessionId(*session.id)) ||
+      (child && !isSessionId(*session.parent)))
+    return fail(Error::InvalidArgument);
+  if (session.id) {
+    const fs::Folder* root = TRY(store->root());
+    if (fs::exists(*root, *session.id)) return fail(Error::Exists);
+    SessionIndex index = TRY(IndexFile::read(*root));
+    if (const IndexedSession* entry = index.find(*session.id); entry && !entry->deleted)
+      return fail(Error::Exists);
+  }
+  SessionCreated created{.id = session.id.value_or(newSessionId()),
+                         .workspace = std::move(session.workspace),
+                         .child = child,
+                         .host = session.host,
+                         .parent = std::move(session.parent)};
+  std::unique_ptr<SessionJournal> journal(new SessionJournal(std::move(store), std::move(created)));
+  journal->host_ = session.host;
+  return journal;
+}
+
+Result<std::unique_ptr<SessionJournal>> SessionJournal::open(std::shared_ptr<SessionStore> store,
+                                                             const std::string& id,
+                                                             const OpenOptions& options) {
+  if (!isSessionId(id)) return fail(Error::NotFound);
+  const fs::Folder* root = TRY(store->existingRoot());
+  if (!root) return fail(Error::NotFound);
+  std::unique_ptr<SessionJournal> journal(new SessionJournal(std::move(store), {.id = id}));
+  TRY(journal->resume(*root, options));
+  return journal;
+}
+
+SessionJournal::~SessionJournal() {
+  (void)close();
+}
+
+Result<> SessionJournal::resume(const fs::Folder& root, const OpenOptions& options) {
+  std::scoped_lock lock(mutex_);
+  files_ = TRY(openFolder(root, created_.id, options.lockWaitMs));
+  phase_ = Phase::failed;  // until all of it is known to be good
+  auto end = soundEnd(files_.log);
+  if (!end) return fail(end.error() == Error::Corrupt ? Error::Corrupt : fileFailure(end.error()));
+  if (end->version > newestVersion) return fail(Error::UnsupportedVersion);
+  LoadedLog loaded = TRY(loadSessionLog(files_.log, end->length));
+  if (loaded.created.child && loaded.created.parent != options.parent) return fail(Error::ChildSession);
+
+  std::uint64_t length = TRY(named(fs::fileLength(files_.log)));
+  if (length != end->length) {
+    log::trace("session", "event=torn_tail_cut session={} offset={} bytes={}", created_.id, end->length,
+               length - end->length);
+    TRY(named(runtime::io().setLength(files_.log, end->length)));
+  }
+  loaded.created.id = created_.id;
+  created_ = std::move(loaded.created);
+  host_ = options.host;
+  state_ = std::move(loaded.state);
+  version_ = end->version;
+  createdMs_ = loaded.createdMs;
+  updatedMs_ = loaded.updatedMs;
+  end_ = end->length;
+  snapshotEnd_ = loaded.snapshotEnd;
+  writtenSeq_ = state_.lastSeq;
+  phase_ = Phase::open;
+  if (!state_.openTurn) return {};
+  auto reason = state_.cancelling ? InterruptReason::cancel : InterruptReason::crash;
+  return append({TurnInterrupted{*state_.openTurn, reason}}, nowMs());
+}
+
+Result<std::uint64_t> SessionJournal::commit(std::vector<LogRecord> entries) {
+  if (entries.empty()) return fail(Error::InvalidArgument);
+  for (const LogRecord& entry : entries) TRY(std::visit(EntryCheck(), entry));
+  bool starts = contains(entries, isAnyOf<TurnStarted>);
+  bool indexChanged = false;
+  std::uint64_t seq = 0;
+  {
+    std::scoped_lock lock(mutex_);
+    TRY(usable());
+    TRY(numberTurns(entries));
+    std::uint64_t timeMs = nowMs();
+    if (phase_ == Phase::pending) {
+      if (!starts) {
+        TRY(keepForOpening(entries, timeMs));
+        return state_.lastSeq;
+      }
+      TRY(begin(entries, timeMs));
+    } else {
+      TRY(append(entries, timeMs));
+    }
+    snapshotIfDue(entries, timeMs);
+    seq = writtenSeq_;
+    if (starts) messageIndexed_ = false;
+    indexChanged = contains(entries, changesIndex);
+    if (!indexChanged && !messageIndexed_ && contains(entries, isMessage))
+      indexChanged = messageIndexed_ = true;
+  }
+  if (contains(entries, mustNotBeLost)) TRY(awaitDurable(seq));
+  if (indexChanged) updateIndex();
+  return seq;
+}
+
+// With the lock held: whether anything can be written.
+Result<> SessionJournal::usable() {
+  if (phase_ == Phase::closed) return fail(Error::SessionClosed);
+  if (phase_ == Phase::failed) return fail(failure_ == Error::None ? Error::Io : failure_);
+  if (Error error = syncFailure_; error != Error::None) return broken(error);
+  return {};
+}
+
+Result<> SessionJournal::broken(Error error) {
+  if (phase_ == Phase::open) phase_ = Phase::failed;
+  if (failure_ == Error::None) failure_ = error;
+  return fail(error);
+}
+
+// The rules of a turn's life, and which turn each entry belongs to.
+Result<> SessionJournal::numberTurns(std::vector<LogRecord>& entries) const {
+  std::uint64_t last = state_.lastTurn;
+  std::optional<std::uint64_t> open = state_.openTurn;
+  bool cancelling = state_.cancelling;
+  std::vector<std::pair<std::string_view, std::optional<std::string_view>>>
+      children;  // work ids of open ones
+  auto workOf = [&](std::string_view child) -> std::optional<std::string_view> {
+    auto changed = std::find_if(children.rbegin(), children.rend(),
+                                [&](const auto& entry) { return entry.first == child; });
+    if (changed != children.rend()) return changed->second;
+    const ChildRecord* known = state_.findChild(child);
+    return known && known->open ? std::optional<std::string_view>(known->workId) : std::nullopt;
+  };
+  for (LogRecord& entry : entries) {
+    if (auto* start = std::get_if<TurnStarted>(&entry)) {
+      if (open || last > ~0ull - 2) return fail(Error::InvalidTransition);
+      open = start->turn = ++last;
+      cancelling = false;
+    } else if (auto* compacted = std::get_if<Compacted>(&entry)) {
+      compacted->turn = open;
+    } else if (auto* spawned = std::get_if<ChildSpawned>(&entry)) {
+      if (workOf(spawned->child)) return fail(Error::InvalidTransition);
+      children.emplace_back(spawned->child, spawned->workId);
+    } else if (auto* finished = std::get_if<ChildFinished>(&entry)) {
+      if (workOf(finished->child) != finished->workId) return fail(Error::InvalidTransition);
+      children.emplace_back(finished->child, std::nullopt);
+    } else if (isAnyOf<Item, TurnCommitted, TurnInterrupted, TurnCancelling>(entry)) {
+      bool cancels = isAnyOf<TurnCancelling>(entry);
+      if (!open || (cancels && cancelling)) return fail(Error::InvalidTransition);
+      if (auto* item = std::get_if<Item>(&entry)) item->turn = *open;
+      if (auto* end = std::get_if<TurnCommitted>(&entry)) end->turn = *open;
+      if (auto* end = std::get_if<TurnInterrupted>(&entry)) end->turn = *open;
+      if (auto* mark = std::get_if<TurnCancelling>(&entry)) mark->turn = *open;
+      cancelling = cancelling || cancels;
+      if (isAnyOf<TurnCommitted, TurnInterrupted>(entry)) open.reset();
+    }
+  }
+  return {};
+}
+
+Result<> SessionJournal::encode(const std::vector<LogRecord>& entries, std::uint64_t timeMs,
+                                std::uint64_t firstSeq) {
+  offsets_.clear();
+  for (const LogRecord& entry : entries) {
+    offsets_.push_back(buffer_.size());
+    TRY(encodeRecord(buffer_, version_, firstSeq + offsets_.size() - 1, timeMs, entry));
+  }
+  return {};
+}
+
+// The entries of the last encode stand in the log, which began at `end_` then.
+void SessionJournal::take(const std::vector<LogRecord>& entries, std::uint64_t timeMs,
+                          std::uint64_t firstSeq) {
+  for (std::size_t i = 0; i < entries.size(); ++i)
+    state_.apply(entries[i], {firstSeq + i, end_ + offsets_[i]},
+                 created_.forkedFrom ? created_.forkedFrom->seq : 0);
+  if (contains(entries, isMessage)) updatedMs_ = std::max(timeMs, createdMs_);
+}
+
+// Before the first turn there is no log: the lines wait, numbered as they will stand in it.
+Result<> SessionJournal::keepForOpening(const std::vector<LogRecord>& entries, std::uint64_t timeMs) {
+  if (!std::ranges::all_of(entries, isAnyOf<SetValue, InputAccepted, InputDelivered, InputWithdrawn>) ||
+      contains(entries, [](const LogRecord& entry) { return blobsOf(entry) && !blobsOf(entry)->empty(); }))
+    return fail(Error::InvalidTransition);
+  std::uint64_t firstSeq = std::max<std::uint64_t>(state_.lastSeq, 1) + 1;
+  buffer_.clear();
+  TRY(encode(entries, timeMs, firstSeq));
+  early_ += buffer_;
+  take(entries, timeMs, firstSeq);
+  return {};
+}
+
+Result<> SessionJournal::begin(const std::vector<LogRecord>& entries, std::uint64_t timeMs) {
+  std::uint64_t firstSeq = std::max<std::uint64_t>(state_.lastSeq, 1) + 1;
+  buffer_.clear();
+  TRY(encodeRecord(buffer_, version_, 1, timeMs, created_));
+  buffer_ += early_;
+  TRY(encode(entries, timeMs, firstSeq));
+  const fs::Folder* root = TRY(store_->root());
+  SessionFolder files = TRY(publishFolder(*root, created_.id, buffer_));
+
+  std::scoped_lock lock(durableMutex_);
+  files_ = std::move(files);
+  createdMs_ = updatedMs_ = timeMs;
+  take(entries, timeMs, firstSeq);
+  early_ = {};
+  end_ = buffer_.size();
+  phase_ = Phase::open;
+  active_ = true;
+  durableSeq_ = writtenSeq_ = state_.lastSeq;
+  newIn_ = root;
+  return {};
+}
+
+Result<> SessionJournal::append(const std::vector<LogRecord>& entries, std::uint64_t timeMs) {
+  for (const LogRecord& entry : entries)
+    if (const auto* ids = blobsOf(entry))
+      for (const std::string& id : *ids)
+        if (!fs::exists(files_.blobs, id)) return fail(Error::InvalidTransition);
+
+  std::uint64_t firstSeq = state_.lastSeq + 1;
+  buffer_.clear();
+  TRY(encode(entries, timeMs, firstSeq));
+  // What a failed write leaves is an unfinished last line: readers stop before it, the next open cuts it off.
+  if (auto written = fs::writeAllAt(files_.log, buffer_, end_); !written)
+    return broken(fileFailure(written.error()));
+  take(entries, timeMs, firstSeq);
+  end_ += buffer_.size();
+  writtenSeq_ = state_.lastSeq;
+  active_ = active_ || contains(entries, [](const LogRecord& entry) {
+              const auto* interrupted = std::get_if<TurnInterrupted>(&entry);
+              return isAnyOf<TurnStarted, Item, TurnCommitted, TurnCancelling>(entry) ||
+                     (interrupted && interrupted->reason != InterruptReason::crash);
+            });
+  return {};
+}
+
+// A reader folds only what follows the newest snapshot. One that can't be written is left out.
+void SessionJournal::snapshotIfDue(const std::vector<LogRecord>& entries, std::uint64_t timeMs) {
+  if (phase_ != Phase::open) return;
+  if (!contains(entries, isAnyOf<Compacted>) && end_ - snapshotEnd_ < snapshotInterval) return;
+  std::vector<LogRecord> snapshot;
+  snapshot.push_back(Snapshot{state_.lastSeq, writeLogState(state_), state_.compactionOffset});
+  std::uint64_t seq = state_.lastSeq + 1;
+  buffer_.clear();
+  if (!encode(snapshot, timeMs, seq)) {
+    log::trace("session", "event=snapshot_skipped session={}", created_.id);
+    snapshotEnd_ = end_;
+    return;
+  }
+  if (auto written = fs::writeAllAt(files_.log, buffer_, end_); !written) {
+    log::trace("session", "event=snapshot_write_failed session={} error={}", created_.id,
+               errorName(written.error()));
+    if (!runtime::io().setLength(files_.log, end_)) (void)broken(fileFailure(written.error()));
+    return;
+  }
+  take(snapshot, timeMs, seq);
+  end_ += buffer_.size();
+  snapshotEnd_ = end_;
+  writtenSeq_ = state_.lastSeq;
+}
+
+Result<> SessionJournal::awaitDurable(std::uint64_t seq) {
+  std::scoped_lock lock(durableMutex_);
+  if (durableSeq_ >= seq && !newIn_) return {};
+  if (Error error = syncFailure_; error != Error::None) return fail(error);
+  if (!files_.log) return fail(Error::SessionClosed);
+  std::uint64_t written = writtenSeq_;
+  auto synced = [&]() -> Result<> {
+    if (durableSeq_ < seq) TRY(fs::sync(files_.log));
+    if (!newIn_) return {};
+    TRY(fs::sync(files_.folder));
+    return fs::sync(*newIn_);
+  }();
+  if (!synced) {
+    syncFailure_ = fileFailure(synced.error());
+    return fail(syncFailure_);
+  }
+  newIn_ = nullptr;
+  if (durableSeq_ < seq) durableSeq_ = written;
+  return {};
+}
+
+Result<std::string> SessionJournal::storeBlob(std::string_view bytes) {
+  return blobs::store(TRY(blobFolder()), bytes);
+}
+
+Result<std::string> SessionJournal::storeBlobFile(const fs::File& source, std::uint64_t size) {
+  return blobs::storeFile(TRY(blobFolder()), source, size);
+}
+
+// A handle of its own, so that several blobs can be written at once and while the session is closed.
+Result<fs::Folder> SessionJournal::blobFolder() const {
+  std::scoped_lock lock(mutex_);
+  if (phase_ == Phase::pending) return fail(Error::InvalidTransition);
+  if (phase_ == Phase::closed) return fail(Error::SessionClosed);
+  if (phase_ == Phase::failed) return fail(failure_ == Error::None ? Error::Io : failure_);
+  return named(fs::open(files_.folder, "blobs", {.folder = true, .followLinks = false}));
+}
+
+bool SessionJournal::exists() const {
+  std::scoped_lock lock(mutex_);
+  return static_cast<bool>(files_.log) || closedLog_ != 0;
+}
+
+SessionLogState SessionJournal::state() const {
+  std::scoped_lock lock(mutex_);
+  return state_;
+}
+
+Result<LogSource> SessionJournal::source() const {
+  std::scoped_lock lock(mutex_);
+  if (!files_.log) return fail(Error::SessionClosed);
+  auto opened = [&]() -> Result<LogSource> {
+    return LogSource{TRY(fs::openFile(files_.folder, "log.jsonl")), TRY(fs::openDir(files_.folder, "blobs")),
+                     paths::join({store_->path(), created_.id, "blobs"}), end_};
+  }();
+  return named(std::move(opened));
+}
+
+Result<> SessionJournal::close() {
+  Result<> result;
+  bool wasOpen = false;
+  {
+    std::scoped_lock lock(mutex_);
+    if (phase_ == Phase::closed) return {};
+    if (phase_ == Phase::open) result = usable();
+    wasOpen = phase_ == Phase::open;
+    if (wasOpen) {
+      std::vector<LogRecord> last;
+      if (state_.openTurn)
+        last.push_back(TurnInterrupted{
+            *state_.openTurn, state_.cancelling ? InterruptReason::cancel : InterruptReason::closed});
+      last.push_back(Closed{});
+      bool wasActive = active_;
+      result = append(last, nowMs());
+      active_ = wasActive;
+      if (result) result = awaitDurable(writtenSeq_);
+      if (auto info = fs::statFile(files_.log)) {
+        closedLog_ = info->size;
+        closedLogMtime_ = static_cast<std::uint64_t>(std::max<std::int64_t>(info->modifiedNs / 1'000'000, 0));
+      }
+    } else if (phase_ == Phase::pending && !early_.empty()) {
+      log::trace("session", "event=held_lines_dropped session={}", created_.id);
+    }
+    release();
+  }
+  if (wasOpen) updateIndex();
+  return result;
+}
+
+void SessionJournal::release() {
+  std::scoped_lock lock(durableMutex_);
+  files_.release();
+  early_ = {};
+  phase_ = Phase::closed;
+}
+
+// What listings show of the session. The log is written first: the index never knows more than it.
+void SessionJournal::updateIndex() {
+  IndexedSession entry;
+  {
+    std::scoped_lock lock(mutex_);
+    entry.id = created_.id;
+    entry.origin = created_.workspace;
+    entry.workspace = state_.text(SetKey::workspace).value_or("");
+    if (entry.workspace.empty()) entry.workspace = created_.workspace;
+    entry.title = state_.value(SetKey::title);
+    entry.language = state_.value(SetKey::language);
+    entry.parent = created_.parent;
+    entry.created = createdMs_;
+    entry.updated = updatedMs_;
+    entry.turns = state_.turns();
+    if (active_) entry.opened[static_cast<std::size_t>(host_)] = updatedMs_;
+    entry.log = closedLog_;
+    entry.logMtime = closedLogMtime_;
+    if (files_.log)
+      if (auto info = fs::statFile(files_.log)) {
+        entry.log = info->size;
+        entry.logMtime = static_cast<std::uint64_t>(std::max<std::int64_t>(info->modifiedNs / 1'000'000, 0));
+      }
+    entry.child = created_.child;
+    entry.host = created_.host;
+  }
+  store_->updateIndex(entry);
+}
+
+}  // namespace tarv::sessions

@@ -1,0 +1,30 @@
+// Rebuilds the turns of a session from its log, one after another, in memory that doesn't grow with the log.
+#pragma once
+
+#include <functional>
+
+#include "engine/conversation/frame.h"
+#include "engine/sessions/journal.h"
+
+namespace tarv::sessions {
+
+struct ReplaySink {
+  // A finished turn, with its number. An error ends the replay.
+  std::function<Result<>(ConversationFrame frame, std::uint64_t turn)> turn;
+  // The data of a compaction, after the turns that came before it. May be empty.
+  std::function<Result<>(std::string_view data)> compacted;
+  // Set when the log is damaged: the turns before the damage are delivered. Without it that is an error.
+  bool* damaged = nullptr;
+};
+
+// From `from`, which must not lie within a turn, up to the line that begins at `stopBefore`. A turn that a
+// crash or a closed window ended is delivered as interrupted, or not at all when a later one went on with it;
+// a turn that was started again is left out. Errors: InvalidSessionFormat, InvalidConversationFrame, file
+// errors.
+Result<> replayLog(const LogSource& source, LogPosition from, const ReplaySink& sink,
+                   std::optional<std::uint64_t> stopBefore = std::nullopt);
+
+// The first position of a log.
+inline constexpr LogPosition logStart{1, 0};
+
+}  // namespace tarv::sessions

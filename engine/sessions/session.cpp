@@ -1,0 +1,513 @@
+#include "engine/sessions/session.h"
+
+#include <fmt/format.h>
+
+#include "engine/base/digest.h"
+#include "engine/base/json.h"
+#include "engine/base/paths.h"
+#include "engine/base/trace.h"
+#include "engine/sessions/blobs.h"
+#include "engine/sessions/history.h"
+#include "engine/sessions/line.h"
+#include "engine/sessions/saved_result.h"
+#include "engine/sessions/stored_values.h"
+#include "engine/sessions/title.h"
+#include "engine/sessions/turn_items.h"
+
+namespace tarv::sessions {
+
+// Check values of the pieces of the turn that are in the log, so that a turn that was changed since is
+// noticed.
+struct Session::Progress {
+  std::optional<std::uint32_t> beginning;
+  std::vector<std::uint32_t> steps;
+  std::vector<std::uint32_t> steering;
+  std::vector<std::uint32_t> notes;
+  std::vector<std::uint32_t> calls;
+  std::vector<std::string> running;  // ids of calls that were told to run
+  std::size_t captures = 0;
+  bool closing = false;
+  bool cancelMarked = false;
+};
+
+namespace {
+
+using items::Records;
+
+constexpr auto lockLimit = std::chrono::seconds(1);
+
+std::string jsonString(std::string_view text) {
+  std::string out;
+  json::writeString(out, text);
+  return out;
+}
+
+LogRecord setting(SetKey key, std::string value) {
+  return SetValue{.key = key, .value = std::move(value)};
+}
+
+bool isFinished(const ModelStep& step) {
+  return step.results.size() >= step.calls.size();
+}
+
+std::size_t finishedSteps(const TurnRecord& turn) {
+  return turn.steps.size() - (!turn.steps.empty() && !isFinished(turn.steps.back()));
+}
+
+std::uint32_t checkValue(const Records& records, std::size_t from) {
+  std::string text;
+  for (; from < records.size(); ++from)
+    if (const auto* item = std::get_if<Item>(&records[from])) (text += item->type) += item->data;
+  return crc32c(text);
+}
+
+// Adds one piece's records and notes its check value.
+template <class Add, class Piece>
+void addPiece(Records& to, std::vector<std::uint32_t>& written, Add add, const Piece& piece) {
+  std::size_t before = to.size();
+  add(to, piece);
+  written.push_back(checkValue(to, before));
+}
+
+template <class Add, class Piece>
+bool stillThere(const std::vector<std::uint32_t>& written, Add add, const std::vector<Piece>& pieces) {
+  if (written.size() > pieces.size()) return false;
+  for (std::size_t i = 0; i < written.size(); ++i) {
+    Records records;
+    add(records, pieces[i]);
+    if (checkValue(records, 0) != written[i]) return false;
+  }
+  return true;
+}
+
+void addBeginning(Records& to, const UserInput& user, const TurnRecord& turn) {
+  items::addInput(to, user);
+  items::addBeginning(to, turn);
+}
+
+const UserInput& inputOf(const ConversationFrame& frame) {
+  if (const auto* answered = std::get_if<AnsweredTurn>(&frame)) return answered->user;
+  return std::get<InterruptedTurn>(frame).user;
+}
+
+const TurnRecord& recordOf(const ConversationFrame& frame) {
+  if (const auto* answered = std::get_if<AnsweredTurn>(&frame)) return answered->turn;
+  return std::get<InterruptedTurn>(frame).turn;
+}
+
+Error blobFailure(Error error) {
+  switch (error) {
+    case Error::TooLarge:
+      return Error::BlobTooLarge;
+    case Error::SessionClosed:
+      return Error::BlobStoreClosed;
+    case Error::NotFound:
+    case Error::InvalidArgument:
+      return Error::BlobNotFound;
+    case Error::Corrupt:
+      return Error::BlobDamaged;
+    case Error::Io:
+    case Error::InvalidTransition:
+      return Error::BlobStoreFailed;
+    default:
+      return error;
+  }
+}
+
+}  // namespace
+
+Session::Session(std::unique_ptr<SessionJournal> journal) : journal_(std::move(journal)) {}
+
+Session::~Session() {
+  (void)close();
+}
+
+Result<std::unique_ptr<Session>> Session::create(std::shared_ptr<SessionStore> store, NewSession session,
+                                                 const SessionSettings& settings) {
+  std::unique_ptr<Session> created(
+      new Session(TRY(SessionJournal::create(std::move(store), std::move(session)))));
+  Records first;
+  if (settings.binding)
+    first.push_back(setting(SetKey::prefs, TRY(writeBinding(*settings.binding, settings.instructions))));
+  if (settings.permissions && !settings.permissions->rules.empty())
+    first.push_back(setting(SetKey::permissions, TRY(writePermissions(*settings.permissions))));
+  if (settings.clientPrompt)
+    first.push_back(setting(SetKey::clientPrompt, jsonString(*settings.clientPrompt)));
+  if (settings.title) first.push_back(setting(SetKey::title, jsonString(*settings.title)));
+  created->titled_ = settings.title.has_value();
+  if (!first.empty()) TRY(created->journal_->commit(std::move(first)));
+  return created;
+}
+
+Result<std::unique_ptr<Session>> Session::open(std::shared_ptr<SessionStore> store, const std::string& id,
+                                               const OpenOptions& options) {
+  std::unique_ptr<Session> opened(new Session(TRY(SessionJournal::open(std::move(store), id, options))));
+  SessionLogState state = opened->journal_->state();
+  opened->titled_ = state.value(SetKey::title).has_value();
+  opened->language_ = state.text(SetKey::language).value_or("");
+  if (const auto& usage = state.value(SetKey::usage)) opened->usage_ = parseUsage(*usage);
+  if (const auto& records = state.value(SetKey::compactionRecords))
+    opened->saved_ = TRY(readSavedNames(TRY(opened->journal_->source()).blobs, *records));
+  return opened;
+}
+
+Result<LoadedSession> Session::load() const {
+  return loadSession(TRY(journal_->source()), journal_->state());
+}
+
+Result<> Session::openTurn() {
+  if (turn_) return {};
+  return write({});
+}
+
+// Writes records of the turn, which opens it when none is open.
+Result<> Session::write(Records records, Records ending) {
+  Records batch = TRY(namesToRecord());
+  auto progress = std::make_unique<Progress>();
+  bool opens = !turn_;
+  if (opens) {
+    batch.push_back(TurnStarted{});
+    if (continues_)
+      batch.push_back(
+          Item{.type = "turn_continued",
+               .data = *continues_ == 0 ? "{}" : fmt::format(R"({{"crashes":{}}})", *continues_)});
+  }
+  Progress& turn = opens ? *progress : *turn_;
+  for (; turn.captures < captures_.size(); ++turn.captures)
+    records.push_back(Item{.type = "workspace_capture", .data = captures_[turn.captures]});
+
+  auto isLarge = [](const LogRecord& record) {
+    const auto* item = std::get_if<Item>(&record);
+    return item && item->data.size() > blobs::maxInlineBytes;
+  };
+  if (opens && std::ranges::any_of(records, isLarge)) {  // blobs need the session's folder
+    TRY(journal_->commit(std::move(batch)));
+    batch = {};
+  }
+  for (LogRecord& record : records) {
+    if (isLarge(record)) {
+      auto& item = std::get<Item>(record);
+      item.blobs = {TRY(journal_->storeBlob(item.data))};
+      item.data = blobs::reference(item.blobs[0]);
+    }
+    batch.push_back(std::move(record));
+  }
+  auto first =
+      std::ranges::find_if(batch, [](const LogRecord& r) { return std::holds_alternative<Item>(r); });
+  bool attached = first != batch.end();
+  if (attached)
+    for (const std::string& id : pendingBlobs_)
+      if (auto& ids = std::get<Item>(*first).blobs; std::ranges::find(ids, id) == ids.end())
+        ids.push_back(id);
+  if (ending.empty() && cancelled_ && !turn.cancelMarked) {
+    batch.push_back(TurnCancelling{});
+    turn.cancelMarked = true;
+  }
+  if (usageDue_) batch.push_back(setting(SetKey::usage, writeUsage(*usage_)));
+  std::ranges::move(ending, std::back_inserter(batch));
+  if (!batch.empty()) TRY(journal_->commit(std::move(batch)));
+  if (attached) pendingBlobs_.clear();
+  usageDue_ = false;
+  savedDue_.clear();
+  if (opens) {
+    turn_ = std::move(progress);
+    continues_.reset();
+  }
+  return {};
+}
+
+// What of the turn is not in the log yet, in the order in which it happened; then how it ended.
+Result<> Session::writeNew(const UserInput& user, const TurnRecord& turn, Records end, Records marks) {
+  Progress next = turn_ ? *turn_ : Progress();
+  Records records;
+  if (!next.beginning) {
+    addBeginning(records, user, turn);
+    next.beginning = checkValue(records, 0);
+  }
+  std::size_t finished = finishedSteps(turn);
+  for (std::size_t step = next.steps.size(); step <= finished; ++step) {
+    auto happened = [&](const auto& pieces, const std::vector<std::uint32_t>& written) {
+      return written.size() < pieces.size() &&
+             (pieces[written.size()].afterSteps <= step || step == finished);
+    };
+    while (happened(turn.contextNotes, next.notes))
+      addPiece(records, next.notes, items::addNote, turn.contextNotes[next.notes.size()]);
+    while (happened(turn.steering, next.steering))
+      addPiece(records, next.steering, items::addSteering, turn.steering[next.steering.size()]);
+    while (happened(turn.modelCalls, next.calls))
+      addPiece(records, next.calls, items::addModelCall, turn.modelCalls[next.calls.size()]);
+    if (step < finished) addPiece(records, next.steps, items::addStep, turn.steps[step]);
+  }
+  if (finished < turn.steps.size()) {
+    const ModelStep& running = turn.steps.back();
+    bool first = true;
+    for (const ToolCall& call : running.calls) {
+      if (std::ranges::find(next.running, call.id) != next.running.end()) continue;
+      if (std::exchange(first, false) && running.assistant && !running.assistant->empty())
+        items::addRunningText(records, *running.assistant);
+      items::addRunning(records, call);
+      next.running.push_back(call.id);
+    }
+  }
+  std::ranges::move(end, std::back_inserter(records));
+  if (records.empty() && marks.empty() && turn_) return {};
+  std::size_t captures = captures_.size();
+  TRY(write(std::move(records), std::move(marks)));
+  next.captures = captures;
+  next.cancelMarked = turn_->cancelMarked;
+  *turn_ = std::move(next);
+  return {};
+}
+
+// The turn as it stands in the log doesn't hold any more: readers leave it out, and it is written again.
+Result<> Session::restartTurn() {
+  log::trace("session", "event=turn_restarted session={}", id());
+  Records reset;
+  reset.push_back(Item{.type = "superseded", .data = "{}"});
+  reset.push_back(TurnInterrupted{.reason = InterruptReason::failed});
+  TRY(journal_->commit(std::move(reset)));
+  turn_.reset();
+  return {};
+}
+
+// Whole outputs and images of results that nobody has saved yet.
+Result<> Session::saveOutputs(const TurnRecord& turn) {
+  std::size_t finished = finishedSteps(turn);
+  for (std::size_t step = turn_ ? turn_->steps.size() : 0; step < finished; ++step)
+    for (const ToolResult& result : turn.steps[step].results) {
+      if (result.outputHandle.empty()) TRY(storeBlob(result.output));
+      if (result.imageHandle.empty() && !result.images.empty()) TRY(storeBlob(imageBlocks(result.images)));
+    }
+  return {};
+}
+
+Result<std::string> Session::storeBlob(std::string_view bytes) {
+  if (!journal_->exists()) TRY(openTurn());
+  std::string blob = TRY(journal_->storeBlob(bytes));
+  if (std::ranges::find(pendingBlobs_, blob) == pendingBlobs_.end()) pendingBlobs_.push_back(blob);
+  return blob;
+}
+
+Result<> Session::saveStep(const RecoveryCheckpoint& checkpoint) {
+  Lock lock(mutex_);
+  if (turn_ && turn_->steps.size() > finishedSteps(checkpoint.turn)) TRY(restartTurn());
+  TRY(saveOutputs(checkpoint.turn));
+  return writeNew(checkpoint.user, checkpoint.turn);
+}
+
+Result<> Session::commitTurn(const ConversationFrame& frame, std::string_view language) {
+  if (std::holds_alternative<CompactedSummary>(frame)) return fail(Error::InvalidConversationFrame);
+  if (held_) return fail(Error::TurnEndHeld);
+  const UserInput& user = inputOf(frame);
+  const TurnRecord& turn = recordOf(frame);
+  Lock lock(mutex_);
+  if (turn_ && turn_->beginning) {
+    Records beginning;
+    addBeginning(beginning, user, turn);
+    if (checkValue(beginning, 0) != *turn_->beginning ||
+        !stillThere(turn_->steps, items::addStep, turn.steps) ||
+        !stillThere(turn_->steering, items::addSteering, turn.steering) ||
+        !stillThere(turn_->notes, items::addNote, turn.contextNotes) ||
+        !stillThere(turn_->calls, items::addModelCall, turn.modelCalls))
+      TRY(restartTurn());
+  }
+  TRY(saveOutputs(turn));
+
+  Records end;
+  Records marks;
+  if (const auto* answered = std::get_if<AnsweredTurn>(&frame)) {
+    items::addEnd(end, *answered);
+    marks.push_back(TurnCommitted{});
+  } else {
+    const auto& interrupted = std::get<InterruptedTurn>(frame);
+    items::addEnd(end, interrupted);
+    marks.push_back(
+        TurnInterrupted{.reason = interrupted.failed ? InterruptReason::failed : InterruptReason::cancel});
+  }
+  bool newLanguage = !language.empty() && language != language_;
+  if (newLanguage) marks.push_back(setting(SetKey::language, jsonString(language)));
+  auto title = titled_ ? std::nullopt : displayTitle(user);
+  bool newTitle = title && title->title != untitled;
+  if (newTitle) marks.push_back(setting(SetKey::title, jsonString(title->title)));
+  TRY(writeNew(user, turn, std::move(end), std::move(marks)));
+  if (newLanguage) language_ = language;
+  titled_ = titled_ || newTitle;
+  forgetTurn();
+  return {};
+}
+
+void Session::forgetTurn() {
+  turn_.reset();
+  captures_.clear();
+  cancelled_ = false;
+}
+
+Result<> Session::storeImages(UserInput& input) {
+  Lock lock(mutex_);
+  for (ImageEntry& image : input.images) {
+    if (!image.data || image.snapshotSha256.empty()) continue;
+    auto stored = digest::sha256Hex(*image.data) == image.snapshotSha256 ? storeBlob(*image.data)
+                                                                         : fail(Error::ImageDigestMismatch);
+    if (!stored) {
+      log::trace("session", "event=image_not_stored session={} image={} error={}", id(), image.id,
+                 errorName(stored.error()));
+      continue;
+    }
+    image.blobPath = paths::join({TRY(journal_->source()).blobPath, *stored});
+    image.data.reset();
+  }
+  return {};
+}
+
+Result<> Session::saveCallStatus(const StatusRecord& status) {
+  Lock lock(mutex_);
+  if (!turn_) return {};
+  Records records;
+  items::addRetries(records, status);
+  return write(std::move(records));
+}
+
+Result<> Session::recordRecovery(const ModelRecovery& recovery) {
+  Lock lock(mutex_);
+  if (!turn_) return fail(Error::NoOpenTurn);
+  Records records;
+  records.push_back(Item{.type = "model_recovery", .data = writeRecoveryState(recovery)});
+  return write(std::move(records));
+}
+
+void Session::addCapture(std::string capture) {
+  Lock lock(mutex_);
+  captures_.push_back(std::move(capture));
+}
+
+void Session::markCancelled() {
+  cancelled_ = true;
+  Lock lock(mutex_, lockLimit);
+  if (!lock || !turn_) {
+    // Without a turn there is nothing to cancel; a turn that is being written takes the mark along.
+    if (lock) cancelled_ = false;
+    return;
+  }
+  if (!turn_->cancelMarked)
+    if (auto marked = write({}); !marked)
+      log::trace("session", "event=cancel_mark_failed session={} error={}", id(), errorName(marked.error()));
+}
+
+void Session::holdTurnEnd() {
+  held_ = true;
+  Lock lock(mutex_, lockLimit);
+  if (!lock || !turn_ || turn_->closing || turn_->cancelMarked) return;
+  Records closing;
+  closing.push_back(Item{.type = "turn_closing", .data = "{}"});
+  turn_->closing = write(std::move(closing)).has_value();
+}
+
+void Session::continueInterrupted(unsigned crashes) {
+  Lock lock(mutex_);
+  continues_ = crashes;
+}
+
+Result<> Session::set(SetKey key, std::string value) {
+  Records records;
+  records.push_back(setting(key, std::move(value)));
+  TRY(journal_->commit(std::move(records)));
+  if (key == SetKey::usage) usageDue_ = false;
+  return {};
+}
+
+Result<> Session::addUsage(const TokenUsage& usage) {
+  if (usage == TokenUsage()) return {};
+  Lock lock(mutex_);
+  if (!usage_) usage_.emplace();
+  usage_->add(usage);
+  usageDue_ = true;
+  return turn_ ? Result<>() : set(SetKey::usage, writeUsage(*usage_));
+}
+
+Result<> Session::setBinding(const SessionBinding& binding) {
+  Lock lock(mutex_);
+  auto before = journal_->state().value(SetKey::prefs);
+  auto stored = before ? parseBinding(*before) : fail(Error::NotFound);
+  return set(SetKey::prefs, TRY(writeBinding(binding, stored ? stored->instructions : std::nullopt)));
+}
+
+Result<> Session::setPermissions(const PermissionState& permissions) {
+  Lock lock(mutex_);
+  return set(SetKey::permissions, TRY(writePermissions(permissions)));
+}
+
+Result<> Session::setTitle(std::string_view title) {
+  Lock lock(mutex_);
+  TRY(set(SetKey::title, jsonString(title)));
+  titled_ = true;
+  return {};
+}
+
+Result<std::string> Session::saveResult(std::string_view text) {
+  Lock lock(mutex_);
+  auto blob = storeBlob(text);
+  if (!blob) return fail(blobFailure(blob.error()));
+  return fmt::format("result-{}.txt", *blob);
+}
+
+Result<> Session::saveNamed(const std::string& name, std::string_view text) {
+  Lock lock(mutex_);
+  auto blob = storeBlob(text);
+  if (!blob) return fail(blobFailure(blob.error()));
+  saved_[name] = *blob;
+  savedDue_.push_back(std::move(*blob));
+  return {};
+}
+
+// Which blob each saved name stands for. The map is a blob itself; the records refer to all blobs that are
+// new.
+Result<Session::Records> Session::namesToRecord() {
+  Records records;
+  if (savedDue_.empty()) return records;
+  std::string map;
+  json::JsonWriter writer(map);
+  writer.beginObject();
+  for (const auto& [name, blob] : saved_) writer.member(name, blob);
+  writer.endObject();
+  std::string mapBlob = TRY(journal_->storeBlob(map));
+  std::vector<std::string> ids = savedDue_;
+  ids.push_back(mapBlob);
+  constexpr std::size_t mostIds = 4096;
+  for (std::size_t at = 0; at < ids.size(); at += mostIds)
+    records.push_back(
+        SetValue{.key = SetKey::compactionRecords,
+                 .value = fmt::format(R"({{"map":"{}"}})", mapBlob),
+                 .blobs = {ids.begin() + static_cast<std::ptrdiff_t>(at),
+                           ids.begin() + static_cast<std::ptrdiff_t>(std::min(at + mostIds, ids.size()))}});
+  return records;
+}
+
+Result<std::string> Session::readSaved(std::string_view name) const {
+  std::optional<std::string> blob = blobOfFile(name);
+  {
+    Lock lock(mutex_);
+    if (auto saved = saved_.find(std::string(name)); saved != saved_.end()) blob = saved->second;
+  }
+  if (!blob) return fail(Error::BlobNotFound);
+  auto source = journal_->source();
+  if (!source) return fail(blobFailure(source.error()));
+  auto text = blobs::read(source->blobs, *blob);
+  if (!text) return fail(blobFailure(text.error()));
+  return text;
+}
+
+std::vector<std::string> Session::savedNames() const {
+  Lock lock(mutex_);
+  std::vector<std::string> names;
+  for (const auto& [name, blob] : saved_) names.push_back(name);
+  return names;
+}
+
+Result<> Session::close() {
+  holdTurnEnd();
+  Lock lock(mutex_);
+  turn_.reset();
+  return journal_->close();
+}
+
+}  // namespace tarv::sessions

@@ -1,0 +1,133 @@
+// The session that a run keeps its conversation in. Every turn is on the disk as it happens, and the session
+// opens again as it was left, also after a crash.
+//
+//   auto session = TRY(Session::create(store, {.workspace = root, .host = SessionHost::ask}, {.binding =
+//   model})); TRY(session->saveStep(checkpoint));  // as the turn begins, before tools run, after each step
+//   TRY(session->commitTurn(frame, language));
+//
+// May be used from several threads; one turn at a time is open.
+#pragma once
+
+#include <mutex>
+
+#include "engine/conversation/compaction.h"
+#include "engine/conversation/frame.h"
+#include "engine/conversation/permission.h"
+#include "engine/conversation/provider.h"
+#include "engine/conversation/recovery.h"
+#include "engine/conversation/turn_events.h"
+#include "engine/conversation/usage.h"
+#include "engine/sessions/journal.h"
+
+namespace tarv::sessions {
+
+// What a session keeps beside its conversation.
+struct SessionSettings {
+  std::optional<SessionBinding> binding;
+  std::optional<std::string> instructions;  // of a subagent
+  std::optional<PermissionState> permissions;
+  std::optional<std::string> title;  // given by the client; else the first prompt gives one
+  std::optional<std::string> clientPrompt;
+};
+
+struct LoadedSession {
+  SessionSettings settings;
+  std::string language = "und";
+  std::string workspace;
+  // Oldest first; with a summary in front where earlier turns were compacted. Turns that a crash or a closed
+  // window ended are there as interrupted ones.
+  std::vector<ConversationFrame> history;
+};
+
+class Session {
+ public:
+  // On the disk from the first turn on.
+  static Result<std::unique_ptr<Session>> create(std::shared_ptr<SessionStore> store, NewSession session,
+                                                 const SessionSettings& settings);
+  // NotFound, Busy, Corrupt, UnsupportedVersion, ChildSession. See open.h for what users name.
+  static Result<std::unique_ptr<Session>> open(std::shared_ptr<SessionStore> store, const std::string& id,
+                                               const OpenOptions& options);
+  ~Session();
+
+  const std::string& id() const { return journal_->id(); }
+  Result<LoadedSession> load() const;
+
+  // --- The running turn. Everything begins it that is recorded while none is open.
+
+  // The turn as far as it has come: what earlier calls have not recorded yet. Its lists only grow from call
+  // to call. A last step whose calls have no results yet is running: should the engine stop now, its calls
+  // will be told as partly run.
+  Result<> saveStep(const RecoveryCheckpoint& turn);
+
+  // The turn's last record: on the disk when this returns. InvalidConversationFrame for a summary;
+  // TurnEndHeld once holdTurnEnd was called. After any other error the turn is not recorded as finished.
+  Result<> commitTurn(const ConversationFrame& turn, std::string_view language = "und");
+
+  // Moves the images' bytes into the session and notes where each went. One that can't be stored keeps its
+  // bytes.
+  Result<> storeImages(UserInput& input);
+  Result<> saveCallStatus(const StatusRecord& status);
+  Result<> recordRecovery(const ModelRecovery& recovery);
+  // A capture of the workspace (JSON text) that belongs to the turn.
+  void addCapture(std::string capture);
+
+  // Notes, as soon as the log can be written, that the user cancelled the turn; should the engine stop before
+  // the turn has ended, it counts as cancelled. Waits a second at most.
+  void markCancelled();
+  // The run is being closed: the open turn will count as cut off, not as ended, so that it can go on later.
+  void holdTurnEnd();
+  // The next turn goes on with the one that was cut off and takes its place in the history.
+  void continueInterrupted(unsigned crashes);
+
+  // --- Beside the conversation
+
+  Result<> addUsage(const TokenUsage& usage);
+  Result<> setBinding(const SessionBinding& binding);
+  Result<> setPermissions(const PermissionState& permissions);
+  Result<> setTitle(std::string_view title);
+
+  // Texts too long for the model or removed by a compaction, to be read again by name. The first kind is
+  // named by its content: "result-<SHA-256>.txt". Errors: BlobTooLarge, BlobNotFound, BlobDamaged,
+  // BlobStoreClosed ...
+  Result<std::string> saveResult(std::string_view text);
+  Result<> saveNamed(const std::string& name, std::string_view text);
+  Result<std::string> readSaved(std::string_view name) const;
+  std::vector<std::string> savedNames() const;
+
+  // Ends with the lock on the session given back, whatever the result.
+  Result<> close();
+
+ private:
+  struct Progress;
+  using Records = std::vector<LogRecord>;
+  using Lock = std::unique_lock<std::timed_mutex>;
+
+  explicit Session(std::unique_ptr<SessionJournal> journal);
+
+  Result<> openTurn();
+  Result<> write(Records items, Records ending = {});
+  Result<> writeNew(const UserInput& user, const TurnRecord& turn, Records end = {}, Records marks = {});
+  Result<Records> namesToRecord();
+  Result<> restartTurn();
+  Result<> saveOutputs(const TurnRecord& turn);
+  Result<> set(SetKey key, std::string value);
+  Result<std::string> storeBlob(std::string_view bytes);
+  void forgetTurn();
+
+  const std::unique_ptr<SessionJournal> journal_;
+  mutable std::timed_mutex mutex_;
+  std::unique_ptr<Progress> turn_;         // what of the open turn is in the log; null without one
+  std::vector<std::string> pendingBlobs_;  // stored, but no record refers to them yet
+  std::vector<std::string> captures_;
+  std::map<std::string, std::string> saved_;  // name to blob
+  std::vector<std::string> savedDue_;         // blobs of names that the log doesn't know yet
+  std::optional<TokenUsage> usage_;
+  bool usageDue_ = false;
+  std::string language_;
+  bool titled_ = false;
+  std::atomic<bool> cancelled_ = false;
+  std::atomic<bool> held_ = false;
+  std::optional<unsigned> continues_;  // after so many crashes
+};
+
+}  // namespace tarv::sessions

@@ -1,0 +1,71 @@
+#include "engine/sessions/store.h"
+
+#include "engine/base/durable.h"
+#include "engine/base/home.h"
+#include "engine/base/trace.h"
+#include "engine/sessions/store_error.h"
+
+namespace tarv::sessions {
+namespace {
+
+Error storeFolderFailure(Error error) {
+  bool unsafe = error == Error::DurablePathUnsafe || error == Error::SymLinkLoop || error == Error::NotDir;
+  return unsafe ? Error::SessionPathUnsafe : fileFailure(error);
+}
+
+Result<fs::Folder> makeRoot(const std::string& userHome) {
+  HomeDir home = TRY(HomeDir::open(userHome, HomeDir::Access::own));
+  fs::Folder sessions = TRY(durable::openPrivateDir(home.folder, "sessions"));
+  return durable::openPrivateDir(sessions, "v2");
+}
+
+Result<fs::Folder> openRoot(const std::string& userHome) {
+  HomeDir home = TRY(HomeDir::open(userHome, HomeDir::Access::read));
+  if (!home) return fail(Error::FileNotFound);
+  constexpr fs::OpenOptions folder{.folder = true, .followLinks = false};
+  fs::Folder sessions = TRY(fs::open(home.folder, "sessions", folder));
+  return fs::open(sessions, "v2", folder);
+}
+
+}  // namespace
+
+Result<const fs::Folder*> SessionStore::root() {
+  std::scoped_lock lock(mutex_);
+  if (!root_) {
+    auto made = makeRoot(userHome_);
+    if (!made) return fail(storeFolderFailure(made.error()));
+    root_ = std::move(*made);
+  }
+  return &root_;
+}
+
+Result<const fs::Folder*> SessionStore::existingRoot() {
+  std::scoped_lock lock(mutex_);
+  if (root_) return &root_;
+  auto found = openRoot(userHome_);
+  if (!found && found.error() == Error::FileNotFound) return nullptr;
+  if (!found) return fail(storeFolderFailure(found.error()));
+  root_ = std::move(*found);
+  return &root_;
+}
+
+Result<std::optional<fs::Folder>> SessionStore::sessionFolder(std::string_view id) {
+  if (!isSessionId(id)) return fail(Error::InvalidArgument);
+  const fs::Folder* root = TRY(existingRoot());
+  if (!root) return std::nullopt;
+  auto folder = fs::ifExists(fs::open(*root, id, {.folder = true, .followLinks = false}));
+  if (!folder) return fail(storeFolderFailure(folder.error()));
+  return folder;
+}
+
+void SessionStore::updateIndex(const IndexedSession& entry) {
+  auto written = [&]() -> Result<> { return index_.append(*TRY(root()), entry); }();
+  if (!written)
+    log::trace("session", "event=index_stale session={} error={}", entry.id, errorName(written.error()));
+}
+
+std::string SessionStore::path() const {
+  return resolveHomeFolder(userHome_, {"sessions", "v2"});
+}
+
+}  // namespace tarv::sessions

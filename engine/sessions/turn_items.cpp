@@ -1,0 +1,429 @@
+#include "engine/sessions/turn_items.h"
+
+#include <fmt/format.h>
+
+#include "engine/base/base64.h"
+#include "engine/base/json.h"
+#include "engine/base/utf8.h"
+#include "engine/conversation/prompt_tags.h"
+#include "engine/sessions/item_names.h"
+#include "engine/sessions/saved_result.h"
+#include "engine/sessions/stored_values.h"
+
+namespace tarv::sessions::items {
+namespace {
+
+using json::JsonWriter;
+
+// A body is written in one order, absent values as null unless they are left out on purpose.
+class Body {
+ public:
+  Body() { writer_.beginObject(); }
+  Body(const Body&) = delete;
+  Body& operator=(const Body&) = delete;
+
+  template <class T>
+  Body& member(std::string_view name, const T& value) {
+    writer_.member(name, value);
+    return *this;
+  }
+  template <class T>
+  Body& member(std::string_view name, const std::optional<T>& value) {
+    writer_.key(name);
+    value ? writer_.value(*value) : writer_.null();
+    return *this;
+  }
+  Body& textOrNull(std::string_view name, std::string_view text) {
+    writer_.key(name);
+    text.empty() ? writer_.null() : writer_.value(text);
+    return *this;
+  }
+  template <class List, class Write>
+  Body& list(std::string_view name, const List& list, Write write) {
+    writer_.key(name).beginArray();
+    for (const auto& element : list) write(element);
+    writer_.endArray();
+    return *this;
+  }
+  // A value with a syntax of its own; nothing written is null.
+  template <class Write>
+  Body& value(std::string_view name, bool present, Write write) {
+    writer_.key(name);
+    present ? write(writer_) : void(writer_.null());
+    return *this;
+  }
+  JsonWriter& writer() { return writer_; }
+
+  void addTo(Records& to, std::string_view type) {
+    writer_.endObject();
+    if (!utf8::isValid(text_)) repair();
+    to.push_back(Item{.type = std::string(type), .data = std::move(text_)});
+  }
+
+ private:
+  // Bytes that are no text become their escapes, "\xff", as the model was shown them.
+  void repair() {
+    std::string good;
+    for (std::size_t at = 0; at < text_.size();) {
+      auto [length, point] = utf8::decodeAt(text_, at);
+      if (length == 1 && point == 0xfffd)
+        fmt::format_to(std::back_inserter(good), "\\\\x{:02x}", static_cast<unsigned char>(text_[at]));
+      else
+        good.append(text_, at, length);
+      at += length;
+    }
+    text_ = std::move(good);
+  }
+
+  std::string text_;
+  JsonWriter writer_{text_};
+};
+
+template <class T>
+std::string_view nameOf(const auto& names, T value) {
+  return names[static_cast<std::size_t>(value)];
+}
+
+void writeLines(JsonWriter& writer, const std::vector<DiffLine>& lines) {
+  auto number = [&](std::string_view name, const std::optional<std::uint32_t>& line) {
+    writer.key(name);
+    line ? writer.value(*line) : writer.null();
+  };
+  writer.beginArray();
+  for (const DiffLine& line : lines) {
+    writer.beginObject().member("kind", nameOf(diffLineNames, line.kind));
+    number("old_line", line.oldLine);
+    number("new_line", line.newLine);
+    writer.member("text", line.text).endObject();
+  }
+  writer.endArray();
+}
+
+void writeFile(JsonWriter& writer, const FilePresentation& file) {
+  auto textOrNull = [&](std::string_view name, const std::optional<std::string>& text) {
+    writer.key(name);
+    text ? writer.value(*text) : writer.null();
+  };
+  writer.beginObject().member("path", file.path).member("kind", file.edited ? "edited" : "added");
+  writeLines(writer.key("lines"), file.lines);
+  writer.member("additions", file.additions)
+      .member("deletions", file.deletions)
+      .member("truncated", file.truncated);
+  textOrNull("previous_content", file.previousContent);
+  textOrNull("after_content", file.afterContent);
+  writer.key("lifecycle_id");
+  if (file.lifecycleId)
+    writer.beginObject()
+        .member("turn_id", file.lifecycleId->first)
+        .member("call_id", file.lifecycleId->second)
+        .endObject();
+  else
+    writer.null();
+  writer.key("content_handle");
+  file.contentHandle.empty() ? writer.null() : writer.value(file.contentHandle);
+  if (file.reviewLines && !file.reviewLines->empty())
+    writeLines(writer.key("review_lines"), *file.reviewLines);
+  writer.endObject();
+}
+
+void writeProcess(JsonWriter& writer, const ProcessOutcome& outcome) {
+  writer.beginObject().key(nameOf(processOutcomeNames, outcome.kind));
+  if (outcome.kind == ProcessOutcome::Kind::exitCode || outcome.kind == ProcessOutcome::Kind::signal)
+    writer.value(outcome.value);
+  else
+    writer.beginObject().endObject();
+  writer.endObject();
+}
+
+void writeTerminal(JsonWriter& writer, const TerminalOutcome& outcome) {
+  using Kind = TerminalOutcome::Kind;
+  writer.beginObject();
+  if (outcome.kind == Kind::failed) {
+    writer.member("failed", nameOf(terminalFailureNames, outcome.failure));
+  } else {
+    writer.key("returned").beginObject().key(nameOf(terminalOutcomeNames, outcome.kind));
+    if (outcome.kind == Kind::exited || outcome.kind == Kind::signal)
+      writer.value(outcome.value);
+    else
+      writer.beginObject().endObject();
+    writer.endObject();
+  }
+  writer.endObject();
+}
+
+void writeReplay(JsonWriter& writer, const ProviderReplay& replay) {
+  // A custom connection without a digest can't be told again from a changed one: its replay is of no use.
+  auto provider = providerToJson(replay.source.provider);
+  if (!provider) return void(writer.null());
+  writer.beginObject().key("source").beginObject();
+  writer.member("provider", *provider).member("model", replay.source.model).endObject();
+  writer.member("parts_json", replay.parts).endObject();
+}
+
+void addAssistant(Records& to, std::string_view text, const Shared<ProviderReplay>& replay, bool standalone) {
+  Body body;
+  body.member("text", text);
+  body.value("provider_replay", static_cast<bool>(replay),
+             [&](JsonWriter& writer) { writeReplay(writer, *replay); });
+  body.member("standalone_response", standalone).addTo(to, "assistant");
+}
+
+void addCall(Records& to, const ToolCall& call, std::string_view type = "tool_call") {
+  Body body;
+  body.member("call_id", call.id).member("tool_name", call.name).member("arguments_json", call.arguments);
+  body.member("argument_integrity", nameOf(argumentsStateNames, call.argumentsState));
+  body.member("provisional_id", call.provisionalId).member("provider_result", call.providerResult);
+  body.member("final_identity", nameOf(callIdStateNames, call.idState));
+  body.member("provenance", call.providerExecuted ? "provider_executed" : "tarv_local").addTo(to, type);
+}
+
+void addResult(Records& to, const ToolResult& result) {
+  // What was not saved before is saved by the session, under the name that its content gives.
+  bool saved = !result.outputHandle.empty();
+  std::string handle = saved ? result.outputHandle : resultFileName(result.output);
+  std::string images = result.imageHandle;
+  if (images.empty() && !result.images.empty())
+    images = "image-" + resultFileName(imageBlocks(result.images));
+  auto preview = result.preview ? result.preview : std::optional(outputPreview(result.output));
+  Body body;
+  body.member("call_id", result.callId).member("tool_name", result.toolName);
+  body.member("status", result.failed ? "failure" : "success").member("artifact_ref", handle);
+  body.textOrNull("tool_image_handle", images);
+  body.member("output_bytes", result.outputBytes)
+      .member("stored_bytes", saved ? result.storedBytes : std::uint64_t{result.output.size()});
+  body.member("completeness", result.truncated ? "partial" : "complete").member("preview", preview);
+  body.member("provider_native", result.providerNative);
+  if (result.reviewFeedback) body.member("review_feedback", true);
+  body.member("created_at_ms", result.createdAtMs);
+  body.list("permission_feedback", result.permissionFeedback,
+            [&](const std::string& text) { body.writer().value(text); });
+  body.value("committed_file_presentation", static_cast<bool>(result.file),
+             [&](JsonWriter& writer) { writeFile(writer, *result.file); });
+  bool replayed = result.replay && !result.replay->handle.empty();
+  body.textOrNull("command_replay_ref", replayed ? result.replay->handle : "");
+  body.member("command_replay_bytes", replayed ? std::optional(result.replay->framedBytes) : std::nullopt);
+  body.value("command_process_presentation", result.process.has_value(),
+             [&](JsonWriter& writer) { writeProcess(writer, *result.process); });
+  body.value("terminal_action_presentation", result.terminal.has_value(),
+             [&](JsonWriter& writer) { writeTerminal(writer, *result.terminal); });
+  body.addTo(to, "tool_result");
+
+  // What concerns only people stands beside the result.
+  if (result.subagentStarted) Body().member("call_id", result.callId).addTo(to, "subagent_started");
+  if (result.opened)
+    Body()
+        .member("call_id", result.callId)
+        .member("kind", nameOf(openedRecordNames, result.opened->kind))
+        .member("target", result.opened->target)
+        .addTo(to, "opened_record");
+  if (result.displayOutput && !result.displayOutput->empty() && *result.displayOutput != result.output &&
+      utf8::isValid(*result.displayOutput))
+    Body()
+        .member("call_id", result.callId)
+        .member("display_output", *result.displayOutput)
+        .addTo(to, "tool_display_output");
+}
+
+void writeImage(JsonWriter& writer, const ImageEntry& image) {
+  auto textOrNull = [&](std::string_view name, std::string_view text) {
+    writer.key(name);
+    text.empty() ? writer.null() : writer.value(text);
+  };
+  writer.beginObject()
+      .member("id", image.id)
+      .member("path", image.path)
+      .member("media_type", image.mediaType);
+  bool stored = !image.blobPath.empty();
+  if (!stored) {
+    textOrNull("snapshot_path", image.snapshotPath);
+    textOrNull("snapshot_sha256", image.snapshotSha256);
+    textOrNull("inline_data", image.data ? base64::encode(*image.data) : "");
+  }
+  if (!image.sourceRef.empty()) writer.member("source_ref", image.sourceRef);
+  if (stored) writer.member("blob", image.snapshotSha256);
+  writer.endObject();
+}
+
+// A subagent's report to its parent, which arrives as a text of the parent's conversation.
+void addChildReport(Records& to, std::string_view text) {
+  if (!text.starts_with(agents::subagentReport)) return;
+  auto report = json::parse(text.substr(agents::subagentReport.size()));
+  const json::Value* child = report ? report->find("child_id") : nullptr;
+  const json::Value* work = report ? report->find("work_id") : nullptr;
+  if (child && child->string() && work && work->string())
+    Body().member("child", *child->string()).member("work_id", *work->string()).addTo(to, "child_report");
+}
+
+void addDelivered(Records& to, std::uint64_t input) {
+  if (input != 0) to.push_back(InputDelivered{input});
+}
+
+void writeFiles(Body& body, const std::vector<FileChange>& files) {
+  JsonWriter& writer = body.writer();
+  body.list("files", files, [&](const FileChange& file) {
+    writer.beginObject().member("path", file.path).key("new_path");
+    file.newPath.empty() ? writer.null() : writer.value(file.newPath);
+    writer.member("tool_call_id", file.callId).member("tool_name", file.toolName);
+    writer.member("action", nameOf(fileActionNames, file.action))
+        .member("status", file.failed ? "failure" : "success");
+    writer.member("model_view_covers_full_file", file.wholeFileSeen).member("stale", file.stale).endObject();
+  });
+}
+
+void writeSummary(Body& body, const std::optional<TurnSummary>& summary) {
+  body.value("turn_summary", summary.has_value(), [&](JsonWriter& writer) {
+    writer.beginObject()
+        .member("started_at_ms", summary->startedAtMs)
+        .member("completed_at_ms", summary->completedAtMs);
+    writer.member("thinking_duration_ms", summary->thinkingMs)
+        .member("turn_duration_ms", summary->durationMs);
+    writer.key("token_progress").beginObject();
+    writer.member("input_tokens", summary->inputTokens).member("output_tokens", summary->outputTokens);
+    writer.member("input_exact", summary->inputExact).member("output_exact", summary->outputExact);
+    writer.endObject().endObject();
+  });
+}
+
+}  // namespace
+
+void addInput(Records& to, const UserInput& input) {
+  Body body;
+  body.member("text", input.text);
+  body.list("images", input.images, [&](const ImageEntry& image) { writeImage(body.writer(), image); });
+  body.textOrNull("work_id", input.workId).addTo(to, "user");
+  addDelivered(to, input.inputSeq);
+  if (input.sender == Sender::user) return;
+  Body().member("by", input.sender == Sender::child ? "child" : "parent").addTo(to, "author");
+  if (input.sender == Sender::child) addChildReport(to, input.text);
+}
+
+void addBeginning(Records& to, const TurnRecord& turn) {
+  if (turn.effort || turn.effortUpdate) {
+    Body body;
+    body.member("effort", turn.effort.value_or(ReasoningEffort()).text());
+    if (turn.effortUpdate) body.member("update", turn.effortUpdate->text());
+    body.addTo(to, "turn_effort");
+  }
+  if (turn.toolboxNoted)
+    Body()
+        .member("entries_hash", turn.toolboxNoted->entriesHash)
+        .member("compaction_count", turn.toolboxNoted->compactionCount)
+        .addTo(to, "toolbox_noted");
+  if (turn.runtimeContext && !turn.runtimeContext->empty()) {
+    Body body;
+    body.list("messages", *turn.runtimeContext, [&](const std::string& text) { body.writer().value(text); });
+    body.addTo(to, "runtime_context");
+  }
+  if (turn.toolboxMenu)
+    Body()
+        .member("text", turn.toolboxMenu->text)
+        .member("entries_hash", turn.toolboxMenu->entriesHash)
+        .addTo(to, "toolbox_menu");
+}
+
+void addStep(Records& to, const ModelStep& step) {
+  if (step.assistant || step.replay || step.calls.empty())
+    addAssistant(to, step.assistant.value_or(""), step.replay, step.calls.empty());
+  for (const ToolCall& call : step.calls) addCall(to, call);
+  for (const ToolResult& result : step.results) addResult(to, result);
+}
+
+void addSteering(Records& to, const SteeringEntry& entry) {
+  if (entry.assistantPrefix) addAssistant(to, *entry.assistantPrefix, {}, false);
+  Body().member("text", entry.text).addTo(to, "steering");
+  addDelivered(to, entry.inputSeq);
+  addChildReport(to, entry.text);
+}
+
+void addNote(Records& to, const ContextNote& note) {
+  Body body;
+  body.member("text", note.text).list("sources", note.sources, [&](const ContextSource& source) {
+    body.writer().beginObject().member("path", source.path).member("stamp", source.stamp).endObject();
+  });
+  body.addTo(to, "context_note");
+}
+
+void addModelCall(Records& to, const ModelCallRecord& call) {
+  Body body;
+  body.member("at_ms", call.atMs).member("elapsed_ms", call.elapsedMs);
+  body.member("purpose", call.compaction ? "compaction" : "turn")
+      .member("outcome", nameOf(callOutcomeNames, call.outcome));
+  body.member("provider", call.provider).member("model", call.model);
+  body.member("served_by", call.servedBy).member("served_model", call.servedModel);
+  body.member("generation_id", call.generationId)
+      .member("finish", call.finish)
+      .member("failure", call.failure);
+  body.member("retry_after_s", call.retryAfterSeconds).member("next_try", call.nextTry);
+  body.member("retry_cause", call.retryCause).member("recovered_on_try", call.recoveredOnTry);
+  body.member("resent_as_try", call.resentAsTry).member("resent_cause", call.resentCause);
+  body.member("showed_text", call.showedText);
+  body.member("input_tokens", call.inputTokens).member("output_tokens", call.outputTokens);
+  body.member("after_tool_step_count", call.afterSteps).member("after_steering_count", call.afterSteering);
+  body.value("request_estimate", call.estimate.has_value(), [&](JsonWriter& writer) {
+    const RequestEstimate& estimate = *call.estimate;
+    writer.beginObject().member("serialized_bytes", estimate.serializedBytes);
+    writer.member("text_tokens", estimate.textTokens).member("estimated_input_tokens", estimate.inputTokens);
+    writer.key("image_identity");
+    estimate.imageIdentity ? writer.value(*estimate.imageIdentity) : writer.null();
+    writer.key("compaction_count");
+    estimate.compactionCount ? writer.value(*estimate.compactionCount) : writer.null();
+    writer.endObject();
+  });
+  body.addTo(to, "model_call");
+}
+
+void addEnd(Records& to, const AnsweredTurn& turn) {
+  if (!turn.assistant.empty() || turn.replay) addAssistant(to, turn.assistant, turn.replay, false);
+  Body body;
+  writeFiles(body, turn.turn.files);
+  writeSummary(body, turn.turn.summary);
+  body.addTo(to, "turn_end");
+}
+
+void addEnd(Records& to, const InterruptedTurn& turn) {
+  if (turn.call) addCall(to, *turn.call);
+  if (turn.command && !turn.command->callId.empty())
+    Body().member("call_id", turn.command->callId).addTo(to, "cancelled_command");
+  if (turn.wait)
+    Body()
+        .member("call_id", turn.wait->callId)
+        .textOrNull("subagents", turn.wait->subagents)
+        .addTo(to, "cancelled_wait");
+  if (turn.questionCancelled) Body().member("asks", false).addTo(to, "cancel_question");
+
+  Body body;
+  body.member("reason", turn.failed ? "failed" : "cancelled").member("partial_text", turn.assistant);
+  bool replayed = turn.command && turn.command->replay && !turn.command->replay->handle.empty();
+  body.textOrNull("command_replay_ref", replayed ? turn.command->replay->handle : "");
+  body.member("command_replay_bytes",
+              replayed ? std::optional(turn.command->replay->framedBytes) : std::nullopt);
+  body.textOrNull("command_artifact_ref", turn.command ? turn.command->artifact : "");
+  writeFiles(body, turn.turn.files);
+  writeSummary(body, turn.turn.summary);
+  if (turn.cancelledByCompaction) body.member("cancellation_origin", "compaction");
+  body.addTo(to, "interruption");
+}
+
+void addRunning(Records& to, const ToolCall& call) {
+  addCall(to, call, "tool_running");
+}
+
+void addRunningText(Records& to, std::string_view text) {
+  std::size_t before = to.size();
+  addAssistant(to, text, {}, false);
+  std::get<Item>(to[before]).type = "assistant_running";
+}
+
+void addRetries(Records& to, const StatusRecord& status) {
+  bool running = status.snapshot != RetryStatusSnapshot{};
+  Body()
+      .textOrNull("record", running ? fmt::format("{:02x}", fmt::join(status.snapshot, "")) : "")
+      .addTo(to, "recovery");
+  if (!running || status.attempt < 2) return;
+  Body body;
+  body.member("try", static_cast<std::uint64_t>(status.attempt));
+  if (text::isValidUtf8Bounded(status.label, 256)) body.member("cause", status.label);
+  body.addTo(to, "own_resend");
+}
+
+}  // namespace tarv::sessions::items
