@@ -7,21 +7,14 @@
 #include <vector>
 
 #include "engine/auth/credentials.h"
+#include "engine/config/run_flags.h"
 #include "engine/config/settings.h"
 
 namespace tarv {
 
 // What the command line asks of a run; it stands above settings and environment.
-struct RunRequest {
+struct RunRequest : AgentRunFlags {
   std::string workspace = ".";
-  std::optional<ProviderRef> provider;
-  std::optional<std::string> model;
-  std::optional<PermissionMode> permissionMode;
-  std::optional<ReasoningEffort> effort;
-  std::optional<bool> fastMode;
-  std::optional<bool> ultrafastMode;
-  std::optional<std::vector<std::string>> providerOrder;
-  std::optional<bool> providerStrict;
   std::vector<ContextLimitArgument> contextLimits;
   std::vector<ToolPlacementArgument> toolPlacements;
   std::uint64_t maxAgentSteps = 0;  // when neither settings nor environment say; 0: no limit

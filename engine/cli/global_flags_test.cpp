@@ -18,8 +18,8 @@ TEST(GlobalFlags, TheLastOneWinsAndListsGrow) {
       read({"--fast", "--ultrafast", "--ask", "--yolo", "--context-limit", "skill_file_bytes=1_000",
             "--context-limit=mcp_search_result_bytes=OFF", "--instances", "1_000", "--profile", "my-agent_2",
             "--provider-order=a, b,,c", "--no-provider-strict"});
-  EXPECT_EQ(flags.run.fast, false);
-  EXPECT_EQ(flags.run.ultrafast, true);
+  EXPECT_EQ(flags.run.fastMode, false);
+  EXPECT_EQ(flags.run.ultrafastMode, true);
   EXPECT_EQ(flags.run.permissionMode, PermissionMode::fullAccess);
   ASSERT_EQ(flags.contextLimits.size(), 2u);
   EXPECT_EQ(flags.contextLimits[0].value, 1000u);

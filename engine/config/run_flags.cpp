@@ -1,4 +1,4 @@
-#include "engine/commands/flags.h"
+#include "engine/config/run_flags.h"
 
 #include "engine/base/text.h"
 #include "engine/config/provider_order.h"
@@ -47,10 +47,10 @@ Result<bool> applyAgentRunFlag(AgentRunFlags& flags, const cli::Arg& arg) {
   if (arg.is("--provider-strict")) return set(flags.providerStrict, true);
   if (arg.is("--no-provider-strict")) return set(flags.providerStrict, false);
   // Asking for one speed takes the other back.
-  if (arg.is("--fast")) return set(flags.ultrafast, false) && set(flags.fast, true);
-  if (arg.is("--no-fast")) return set(flags.fast, false);
-  if (arg.is("--ultrafast")) return set(flags.fast, false) && set(flags.ultrafast, true);
-  if (arg.is("--no-ultrafast")) return set(flags.ultrafast, false);
+  if (arg.is("--fast")) return set(flags.ultrafastMode, false) && set(flags.fastMode, true);
+  if (arg.is("--no-fast")) return set(flags.fastMode, false);
+  if (arg.is("--ultrafast")) return set(flags.fastMode, false) && set(flags.ultrafastMode, true);
+  if (arg.is("--no-ultrafast")) return set(flags.ultrafastMode, false);
   return false;
 }
 

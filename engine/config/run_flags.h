@@ -1,0 +1,31 @@
+// The flags with which a command line chooses the model and the rights of an agent run.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "engine/base/args.h"
+#include "engine/base/provider_ref.h"
+#include "engine/config/permission_types.h"
+
+namespace tarv {
+
+// Taken by ask, pr, issue and, but for the provider order, by acp.
+struct AgentRunFlags {
+  std::optional<PermissionMode> permissionMode;
+  std::optional<ProviderRef> provider;
+  std::optional<std::string> model;
+  std::optional<ReasoningEffort> effort;
+  std::optional<bool> fastMode;
+  std::optional<bool> ultrafastMode;
+  std::optional<std::vector<std::string>> providerOrder;
+  std::optional<bool> providerStrict;
+};
+
+// Takes the argument over when it is one of these flags, and tells so. The last of several wins. Errors:
+// InvalidPermissionModeValue, InvalidProviderValue, MissingModelValue, InvalidEffortValue,
+// InvalidProviderOrderValue.
+Result<bool> applyAgentRunFlag(AgentRunFlags& flags, const cli::Arg& arg);
+
+}  // namespace tarv
