@@ -82,6 +82,10 @@ std::string formatShortDate(const DateTime& date) {
                      date.year);
 }
 
+std::string formatTimeOfDay(const DateTime& date) {
+  return fmt::format("{:02}:{:02} {}", date.hour, date.minute, date.zone);
+}
+
 std::string formatWaitDuration(std::int64_t milliseconds) {
   if (milliseconds % 60'000 == 0) {
     return fmt::format("{} minute{}", milliseconds / 60'000, milliseconds == 60'000 ? "" : "s");

@@ -38,6 +38,7 @@ TEST(Time, Texts) {
   EXPECT_EQ(formatUtc(1'772'874'300'250, true), "2026-03-07T09:05:00.250Z");
   EXPECT_EQ(formatUtc(-1), std::nullopt);
   EXPECT_EQ(formatShortDate(*utcDateTimeFromMs(1'772'874'300'250)), "Mar 7, 2026");
+  EXPECT_EQ(formatTimeOfDay({.hour = 9, .minute = 5, .zone = "+0100"}), "09:05 +0100");
   EXPECT_EQ(formatWaitDuration(60'000), "1 minute");
   EXPECT_EQ(formatWaitDuration(120'000), "2 minutes");
   EXPECT_EQ(formatWaitDuration(90'000), "90 s");
