@@ -27,8 +27,7 @@ constexpr auto agentRunFlags = std::to_array<FlagSpec>({
     {"--yolo", "Alias for --full-access"},
     {.text = "--provider <name>",
      .description = "Override the model provider for this request (gateway, google, codex, grok, or a "
-                    "configured name), and "
-                    "keep it for the session's later runs",
+                    "configured name), and keep it for the session's later runs",
      .choices = "gateway google codex grok"},
     {"--model <id>", "Override the model for this request, and keep it for the session's later runs"},
     {"--effort <level>",
@@ -79,9 +78,8 @@ constexpr auto acpFlags = std::to_array<FlagSpec>({
     {"--full-access", "Disable tarv permission checks"},
     {"--yolo", "Alias for --full-access"},
     {.text = "--provider <name>",
-     .description =
-         "Override the model provider for sessions this server starts (gateway, google, codex, grok, or a "
-         "configured name)",
+     .description = "Override the model provider for sessions this server starts (gateway, google, codex, "
+                    "grok, or a configured name)",
      .choices = "gateway google codex grok"},
     {"--model <id>", "Override the model for sessions this server starts"},
     {"--effort <level>", "Override the reasoning effort for sessions this server starts"},

@@ -139,8 +139,7 @@ std::string launchOptionMessage(Error error) {
       return "--effort value is not a valid reasoning effort";
     case Error::InvalidProviderOrderValue:
       return "--provider-order accepts comma-separated provider slugs (letters, digits, '-'), at most 8, "
-             "with no "
-             "repeats";
+             "with no repeats";
     case Error::InvalidPermissionModeValue:
       return "--permission-mode accepts ask, auto, or full-access";
     case Error::MissingProfileValue:

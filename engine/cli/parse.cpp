@@ -4,7 +4,6 @@
 #include <fmt/ranges.h>
 
 #include "engine/base/display_text.h"
-#include "engine/base/error.h"
 #include "engine/base/text.h"
 #include "engine/cli/global_flags.h"
 
@@ -15,14 +14,10 @@ using Line = std::variant<CommandRun, Launch, UsageError>;
 
 constexpr std::string_view globalUsage =
     "usage: tarv [--context-limit <spec>] [--add-dir <path>] [--no-additional-dirs] [--tool-placement "
-    "<spec>] "
-    "[--provider <name>] [--provider-order <a,b,...>] [--provider-strict|--no-provider-strict] [--model "
-    "<id>] "
-    "[--effort <level>] [--fast|--no-fast] [--ultrafast|--no-ultrafast] [--permission-mode <mode>] [--ask] "
-    "[--auto] "
-    "[--full-access] [--yolo] [--profile <name>] [--instances <n>] [--control-dir <path>] [--control-key-fd "
-    "<n>] "
-    "<command>\n";
+    "<spec>] [--provider <name>] [--provider-order <a,b,...>] [--provider-strict|--no-provider-strict] "
+    "[--model <id>] [--effort <level>] [--fast|--no-fast] [--ultrafast|--no-ultrafast] [--permission-mode "
+    "<mode>] [--ask] [--auto] [--full-access] [--yolo] [--profile <name>] [--instances <n>] [--control-dir "
+    "<path>] [--control-key-fd <n>] <command>\n";
 
 UsageError usageError(std::string_view message) {
   return {fmt::format("tarv: {}\n", message)};
@@ -78,11 +73,6 @@ UsageError refuseFlag(std::string_view word, Args following) {
   return flagError(describe(read ? FlagIssue{FlagIssue::Kind::unknown, word, {}} : *cursor.issue()));
 }
 
-ResumeTarget resumeTarget(std::string_view value) {
-  if (value == "last") return {ResumeTarget::Kind::last};
-  return {value.starts_with('/') ? ResumeTarget::Kind::folder : ResumeTarget::Kind::id, value};
-}
-
 bool isRevision(std::string_view text) {
   return text.size() >= 7 && text.size() <= 64 &&
          std::ranges::all_of(text, [](char c) { return text::hexValue(c) >= 0; });
@@ -104,34 +94,35 @@ Line launchResumed(ResumeTarget target, Args leading, Args following, bool mayPr
   return Launch{.flags = std::move(whole->flags), .prompt = whole->prompt.value_or(""), .resume = target};
 }
 
+// The same for the session that the user names.
+Line launchNamed(std::string_view session, Args leading, Args following, bool mayPrompt) {
+  using Kind = ResumeTarget::Kind;
+  const std::string_view name = text::trim(session);
+  if (name.empty()) return resumeUsage();
+  if (name == "last") return launchResumed({Kind::last}, leading, following, mayPrompt);
+  return launchResumed({name.starts_with('/') ? Kind::folder : Kind::id, name}, leading, following,
+                       mayPrompt);
+}
+
 // `tarv --resume ...`, `--continue` and their short forms. `args` begins with the flag.
 Line resumeByFlag(Args leading, Args args) {
   const std::string_view flag = args[0];
-  Args rest = args.subspan(1);
+  const Args rest = args.subspan(1);
   if (flag == "--resume-last") return usageError("--resume-last was removed; use tarv --resume last");
   if (flag.starts_with("--resume-")) return usageError("--resume-<id> was removed; use tarv --resume <id>");
   if (flag == "--continue" || flag == "-c") {
     return launchResumed({ResumeTarget::Kind::continued}, leading, rest, true);
   }
-  std::optional<std::string_view> value;
-  if (flag.starts_with("--resume=")) {
-    value = flag.substr(9);
-  } else if (mayNameSession(rest)) {
-    value = rest[0];
-    rest = rest.subspan(1);
-  }
-  if (!value) return launchResumed({ResumeTarget::Kind::unspecified}, leading, rest, true);
-  const std::string_view name = text::trim(*value);
-  if (name.empty()) return resumeUsage();
-  return launchResumed(resumeTarget(name), leading, rest, true);
+  if (flag.starts_with("--resume=")) return launchNamed(flag.substr(9), leading, rest, true);
+  if (mayNameSession(rest)) return launchNamed(rest[0], leading, rest.subspan(1), true);
+  return launchResumed({ResumeTarget::Kind::unspecified}, leading, rest, true);
 }
 
 // `tarv session resume ...`, and the removed `tarv resume ...`, which only an upgrade still uses.
 Line resumeByWord(Args leading, Args args, bool removedWord) {
   if (args.size() >= 2 && args[1] == "--upgrade-relaunch") {
-    const std::string_view name = text::trim(args[0]);
-    if (name.empty() || args.size() > 3 || (args.size() == 3 && !isRevision(args[2]))) return resumeUsage();
-    Line line = launchResumed(resumeTarget(name), leading, {}, false);
+    if (args.size() > 3 || (args.size() == 3 && !isRevision(args[2]))) return resumeUsage();
+    Line line = launchNamed(args[0], leading, {}, false);
     if (Launch* launch = std::get_if<Launch>(&line)) launch->relaunchedBy = args.size() == 3 ? args[2] : "";
     return line;
   }
@@ -145,10 +136,8 @@ Line resumeByWord(Args leading, Args args, bool removedWord) {
   if (!args.empty() && args[0] == "--id") {
     return UsageError{"tarv session resume: --id was removed; use tarv session resume <id>\n"};
   }
-  if (!mayNameSession(args)) return launchResumed({ResumeTarget::Kind::last}, leading, args, false);
-  const std::string_view name = text::trim(args[0]);
-  if (name.empty()) return resumeUsage();
-  return launchResumed(resumeTarget(name), leading, args.subspan(1), false);
+  if (mayNameSession(args)) return launchNamed(args[0], leading, args.subspan(1), false);
+  return launchResumed({ResumeTarget::Kind::last}, leading, args, false);
 }
 
 bool isResumeFlag(std::string_view word) {

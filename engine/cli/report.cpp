@@ -18,17 +18,14 @@ std::string explain(Error error) {
   switch (error) {
     case Error::CodexModelNotSelected:
       return "no Codex model is selected; run `tarv provider codex` to choose one, or set a model for this "
-             "run with "
-             "--model or TARV_MODEL";
+             "run with --model or TARV_MODEL";
     case Error::GrokModelNotSelected:
       return "no Grok model is selected; run `tarv provider grok` to choose one, or set a model for this run "
-             "with "
-             "--model or TARV_MODEL";
+             "with --model or TARV_MODEL";
     case Error::ConfiguredModelNotSelected:
       return fmt::format(
           "no model is selected for this connection; save one under \"models\" in {}/settings.json, or set a "
-          "model for "
-          "this run with --model or TARV_MODEL",
+          "model for this run with --model or TARV_MODEL",
           home::homeWord());
     default:
       return errorMessage(error);

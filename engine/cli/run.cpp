@@ -44,8 +44,7 @@ bool isServerSpeed(const GlobalFlags& flags) {
 std::string refuseFlags(Command command, const GlobalFlags& flags) {
   if ((!flags.addDirs.empty() || flags.noAdditionalDirs) && !launchesAgent(command)) {
     return "--add-dir and --no-additional-dirs are only supported for interactive, resume, ask, ACP, PR, and "
-           "issue "
-           "launches";
+           "issue launches";
   }
   if (flags.profile) return "--profile applies to interactive sessions";
   const std::string_view flag = findAgentRunFlag(flags);

@@ -35,8 +35,7 @@ TEST(Run, FlagsBeforeTheCommandMustGoWithIt) {
       {{"--ultrafast", "--provider-strict", "acp"}, "tarv: agent-run flags such as --ultrafast" + suchAs},
       {{"--add-dir", "d", "status"},
        "tarv: --add-dir and --no-additional-dirs are only supported for interactive, resume, ask, ACP, PR, "
-       "and issue "
-       "launches\n"},
+       "and issue launches\n"},
       {{"--profile", "p", "--model", "m", "status"}, "tarv: --profile applies to interactive sessions\n"},
       {{"--instances", "2", "status"}, "tarv: --instances applies to interactive sessions\n"},
       {{"--control-dir", "d", "--control-key-fd", "3", "status"},
@@ -79,9 +78,8 @@ TEST(Run, MistakesInArgumentsShowTheUsage) {
   EXPECT_NE(run({"sessions", "--limit", "1_0_0"}).status, 2);
   EXPECT_NE(run({"config", "set", "key", "-5"}).status, 2);
   EXPECT_TRUE(run({"pr", "--add-dir", "x"})
-                  .err.starts_with(
-                      "tarv pr: unknown flag --add-dir; it goes before the command: tarv --add-dir <path> "
-                      "pr\nusage: tarv pr "));
+                  .err.starts_with("tarv pr: unknown flag --add-dir; it goes before the command: tarv "
+                                   "--add-dir <path> pr\nusage: tarv pr "));
 }
 
 TEST(Run, MistakesAreJsonWhenAskedFor) {

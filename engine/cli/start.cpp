@@ -89,9 +89,9 @@ Result<int> run(Args args, output::Sink& out, output::Sink& err) {
   const Outcome outcome = TRY(runCommandLine(args, out, err));
   if (!outcome.launch) return outcome.status;
   if (env::get("TARV_BENCH")) return 0;
-  TRY(err.write(
-      "tarv: the terminal interface is not available on Linux yet. Use the Tarv app, or run a command such "
-      "as `tarv ask`.\n"));
+  TRY(
+      err.write("tarv: the terminal interface is not available on Linux yet. Use the Tarv app, or run a "
+                "command such as `tarv ask`.\n"));
   return 1;
 }
 

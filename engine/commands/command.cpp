@@ -137,8 +137,7 @@ std::string_view jsonErrorText(Error error) {
       return "saved sessions are unreadable; run `tarv doctor sessions` for recovery guidance";
     case Error::NotInTarvSession:
       return "TARV_SESSION_ID is not set, so this command does not run in an tarv session; use tarv session "
-             "last or "
-             "tarv session <id>";
+             "last or tarv session <id>";
     case Error::InvalidLocalSurfaceArgs:
     case Error::InvalidSlackArguments:
     case Error::InvalidSessionForkArgs:
