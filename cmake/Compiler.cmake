@@ -16,6 +16,8 @@ if(TARV_CHECK)
 else()
   # g++ 12, when it optimizes, sees overflows in plain std::string insertions.
   add_compile_options(-Wno-stringop-overflow -Wno-array-bounds -Wno-restrict)
+  # ... and uninitialized values in every other std::optional: worth a look, not a stop.
+  add_compile_options(-Wno-error=maybe-uninitialized)
   add_compile_options(-ffunction-sections -fdata-sections)
   add_link_options(-Wl,--gc-sections -Wl,--as-needed -static-libstdc++ -static-libgcc)
 endif()
