@@ -106,14 +106,6 @@ std::optional<net::Milliseconds> retryWait(const ModelCallOutcome& outcome, cons
   return std::chrono::seconds(std::min(*refusal->retryAfterSeconds, longestRetryAfter));
 }
 
-std::string notAnswering(std::string_view url) {
-  const std::string& own = endpoint().baseUrl;
-  if (own.empty() || !url.starts_with(own)) return {};
-  const auto parts = net::parseUrlParts(own);
-  return fmt::format("Gateway endpoint at {} is not answering",
-                     parts ? parts->origin.substr(parts->scheme.size() + 3) : std::string_view(own));
-}
-
 class GatewayBackend final : public ProviderBackend {
  public:
   const ProviderRef& provider() const override { return ref_; }
@@ -179,6 +171,14 @@ ModelCallOutcome GatewayBackend::call(const ModelCallRequest& request, CallFailu
 
 std::unique_ptr<ProviderBackend> makeBackend() {
   return std::make_unique<GatewayBackend>();
+}
+
+std::string notAnswering(std::string_view url) {
+  const std::string& own = endpoint().baseUrl;
+  if (own.empty() || !url.starts_with(own)) return {};
+  const auto parts = net::parseUrlParts(own);
+  return fmt::format("Gateway endpoint at {} is not answering",
+                     parts ? parts->origin.substr(parts->scheme.size() + 3) : std::string_view(own));
 }
 
 ProviderErrorKind errorKindForStatus(int status, std::string_view body) {
