@@ -140,6 +140,27 @@ std::optional<TransportFailureClass> transportFailureClass(Error error) {
   }
 }
 
+RetryDecision classifyHttpStatus(int status, std::optional<std::uint64_t> retryAfterSeconds) {
+  const auto delayed = [&](RetryClass kind) -> RetryDecision {
+    constexpr std::uint64_t most = std::numeric_limits<std::uint32_t>::max();
+    const std::uint64_t seconds = retryAfterSeconds.value_or(0);
+    if (seconds == 0) return {kind};
+    return {kind, static_cast<std::uint32_t>(seconds > most / 1000 ? most : seconds * 1000)};
+  };
+  if (status == 401 || status == 403) return {RetryClass::signIn};
+  if (status == 408 || status == 425) return {RetryClass::dropped};
+  if (status == 429) return delayed(RetryClass::rateLimited);
+  const bool server = status >= 500 && status <= 599 && status != 501 && status != 505;
+  return server ? delayed(RetryClass::server) : RetryDecision{};
+}
+
+RetryDecision classifyHttpFailure(const ProviderFailure& failure) {
+  const bool hopeless = failure.kind == ProviderErrorKind::quotaExhausted || failure.allowanceExhausted ||
+                        failure.needsAnotherKey;
+  if (hopeless || (!failure.status && failure.kind == ProviderErrorKind::providerError)) return {};
+  return classifyHttpStatus(statusCode(failure), failure.retryAfterSeconds);
+}
+
 void maskSecrets(std::string& text, const Secrets& secrets) {
   if (text.empty()) return;
   std::string original = text;

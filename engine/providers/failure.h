@@ -29,6 +29,25 @@ std::optional<ErrorCode> findErrorCode(const json::Value& root);
 // Lost, unreachable, stalled ... nothing for an error that is not the network's.
 std::optional<TransportFailureClass> transportFailureClass(Error error);
 
+// How a call that nobody watches is to be repeated: a review asks again or gives up.
+enum class RetryClass : std::uint8_t {
+  offline,
+  dropped,
+  timedOut,
+  server,
+  rateLimited,
+  signIn,
+  rejected,
+  contentFilter,
+};
+
+struct RetryDecision {
+  RetryClass kind = RetryClass::rejected;
+  std::optional<std::uint32_t> delayMs;
+};
+RetryDecision classifyHttpFailure(const ProviderFailure& failure);
+RetryDecision classifyHttpStatus(int status, std::optional<std::uint64_t> retryAfterSeconds);
+
 // What may never show up in a text that is kept: the call's credential and header values.
 using Secrets = std::vector<std::string_view>;
 

@@ -134,14 +134,15 @@ void ItemWriter::writeToolResult(const ModelMessage& message) {
       .member("type", "function_call_output")
       .member("call_id", ids_[message.callId])
       .key("output");
-  if (!message.hasToolResult || message.resultImages.empty()) {
+  const std::vector<ToolImage>& images = resultImages(message);
+  if (images.empty()) {
     w_.value(message.text).endObject();
     return;
   }
   const std::string text = (message.isError == true ? "Tool error: " : "") + message.text;
   w_.beginArray();
   if (!text.empty()) writeText(text);
-  for (const ToolImage& image : message.resultImages) {
+  for (const ToolImage& image : images) {
     w_.beginObject().member("type", "input_image").key("image_url");
     w_.encoded(dataUrlPrefix(image.mediaType), image.base64 ? *image.base64 : "");
     w_.endObject();

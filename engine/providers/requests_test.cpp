@@ -1,0 +1,241 @@
+// What requests look like on the wire, byte for byte, and which are refused.
+#include <gtest/gtest.h>
+
+#include "engine/providers/chat_completions.h"
+#include "engine/providers/configured_model.h"
+#include "engine/providers/gateway.h"
+#include "engine/providers/messages.h"
+#include "engine/providers/responses.h"
+
+namespace tarv::providers {
+namespace {
+
+ProviderRef here() {
+  return {.kind = ProviderKind::custom, .name = "c", .digest = ConnectionDigest{1}};
+}
+
+ModelCallRequest asking(const std::string& text) {
+  ModelCallRequest request;
+  request.model = {here(), "m"};
+  request.options.promptCaching = false;
+  request.messages.push_back({.role = Role::user, .text = text});
+  return request;
+}
+
+void answer(ModelCallRequest& request, std::vector<ToolCall> calls, const std::string& replay,
+            const std::string& text = "") {
+  ModelMessage message{.role = Role::assistant, .text = text, .calls = std::move(calls)};
+  if (!replay.empty()) message.replay = ProviderReplay{request.model, replay};
+  request.messages.push_back(message);
+}
+
+void result(ModelCallRequest& request, const std::string& id, const std::string& text, bool failed,
+            bool image) {
+  ModelMessage message{.role = Role::tool,
+                       .text = text,
+                       .callId = id,
+                       .toolName = "read",
+                       .isError = failed,
+                       .hasToolResult = image};
+  if (image) message.resultImages.push_back({.base64 = std::string("aW1n"), .mediaType = "image/png"});
+  request.messages.push_back(message);
+}
+
+std::string bodyOf(const Result<std::string>& body) {
+  return body ? *body : std::string(errorName(body.error()));
+}
+
+TEST(Requests, AskPlainly) {
+  const ModelCallRequest request = asking("hi");
+  EXPECT_EQ(
+      bodyOf(openaiChat::encodeRequest(request, {})),
+      R"({"model":"m","stream":true,"stream_options":{"include_usage":true},"messages":[{"role":"user","content":"hi"}]})");
+  EXPECT_EQ(
+      bodyOf(openaiResponses::encodeRequest(request, {})),
+      R"({"model":"m","stream":true,"store":false,"input":[{"role":"user","content":[{"type":"input_text","text":"hi"}]}]})");
+  EXPECT_EQ(
+      bodyOf(anthropicMessages::encodeRequest(request, {})),
+      R"({"model":"m","max_tokens":16384,"stream":true,"messages":[{"role":"user","content":[{"type":"text","text":"hi"}]}]})");
+  EXPECT_EQ(
+      bodyOf(gateway::encodeRequest(request)),
+      R"({"prompt":[{"role":"user","content":[{"type":"text","text":"hi"}]}],"tools":[],"toolChoice":{"type":"auto"}})");
+}
+
+// A whole conversation: instructions, calls with an id that others would refuse, a picture, a denial, and the
+// settings that a connection has for the model.
+ModelCallRequest conversation(const std::string& replay) {
+  ModelCallRequest request = asking("Look");
+  request.instructions = {{.role = Role::system, .cacheBreakpoint = true, .text = "A"},
+                          {.role = Role::system},
+                          {.role = Role::system, .text = "B"}};
+  answer(request,
+         {{.id = "a.1", .name = "read", .arguments = R"({"p":1})"},
+          {.id = "b", .name = "read", .arguments = "{}"}},
+         replay, "Yes");
+  result(request, "b", R"({"error":{"type":"tool_permission_denied","reason":"user_denied"}})", true, true);
+  result(request, "a.1", "pic", false, true);
+  request.tools = {{.name = "read", .description = "Reads"}};
+  request.options.parallelToolCalls = true;
+  request.options.maxOutputTokens = 99;
+  return request;
+}
+
+TEST(Requests, CarryAWholeConversation) {
+  const WireOptions options{.fields = {{"temperature", "1"}}, .sendToolChoice = true, .reasons = true};
+  const std::string id = "tarv_" + digest::sha256Hex("a.1").substr(0, 40) + "_0";
+  const std::string denial =
+      R"("{\"error\":{\"type\":\"tool_permission_denied\",\"reason\":\"user_denied\"}}")";
+  const std::string schema = R"({"type":"object","properties":{}})";
+  EXPECT_EQ(
+      bodyOf(openaiChat::encodeRequest(conversation(""), options)),
+      R"({"model":"m","stream":true,"stream_options":{"include_usage":true},"messages":[{"role":"system","content":"A"},)"
+      R"({"role":"system","content":""},{"role":"system","content":"B"},{"role":"user","content":"Look"},)"
+      R"({"role":"assistant","content":"Yes","tool_calls":[{"id":")" +
+          id +
+          R"(","type":"function","function":{"name":"read","arguments":"{\"p\":1}"}},)"
+          R"({"id":"b","type":"function","function":{"name":"read","arguments":"{}"}}]},)"
+          R"({"role":"tool","content":)" +
+          denial + R"(,"tool_call_id":"b"},{"role":"tool","content":"pic","tool_call_id":")" + id +
+          R"("},)"
+          R"({"role":"user","content":[{"type":"text","text":"The tool \"read\" returned 1 image(s)."},)"
+          R"({"type":"image_url","image_url":{"url":"data:image/png;base64,aW1n"}}]}],)"
+          R"("tools":[{"type":"function","function":{"name":"read","description":"Reads","parameters":)" +
+          schema +
+          R"(}}],)"
+          R"("tool_choice":"auto","parallel_tool_calls":true,"max_tokens":99,"temperature":1})");
+  EXPECT_EQ(
+      bodyOf(openaiResponses::encodeRequest(
+          conversation(R"([{"type":"reasoning","id":"r"},{"type":"message","phase":"commentary"}])"),
+          options)),
+      R"({"model":"m","stream":true,"store":false,"input":[{"role":"system","content":[{"type":"input_text","text":"A\n\nB"}]},)"
+      R"({"role":"user","content":[{"type":"input_text","text":"Look"}]},{"type":"reasoning","id":"r"},)"
+      R"({"type":"message","role":"assistant","status":"completed","content":[{"type":"output_text","text":"Yes","annotations":[]}],"phase":"commentary"},)"
+      R"({"type":"function_call","call_id":"a.1","name":"read","arguments":"{\"p\":1}"},{"type":"function_call","call_id":"b","name":"read","arguments":"{}"},)"
+      R"({"type":"function_call_output","call_id":"b","output":)" +
+          denial +
+          R"(},)"
+          R"({"type":"function_call_output","call_id":"a.1","output":[{"type":"input_text","text":"pic"},{"type":"input_image","image_url":"data:image/png;base64,aW1n"}]}],)"
+          R"("tools":[{"type":"function","name":"read","description":"Reads","parameters":)" +
+          schema +
+          R"(,"strict":false}],"tool_choice":"auto",)"
+          R"("parallel_tool_calls":true,"include":["reasoning.encrypted_content"],"max_output_tokens":99,"temperature":1})");
+  EXPECT_EQ(
+      bodyOf(anthropicMessages::encodeRequest(
+          conversation(R"([{"type":"thinking","thinking":"T","signature":"S"}])"), options)),
+      R"({"model":"m","max_tokens":99,"stream":true,"system":"A\n\nB","messages":[{"role":"user","content":[{"type":"text","text":"Look"}]},)"
+      R"({"role":"assistant","content":[{"type":"thinking","thinking":"T","signature":"S"},{"type":"text","text":"Yes"},)"
+      R"({"type":"tool_use","id":"a.1","name":"read","input":{"p":1}},{"type":"tool_use","id":"b","name":"read","input":{}}]},)"
+      R"({"role":"user","content":[{"type":"tool_result","tool_use_id":"b","content":)" +
+          denial +
+          R"(,"is_error":true},)"
+          R"({"type":"tool_result","tool_use_id":"a.1","content":[{"type":"text","text":"pic"},)"
+          R"({"type":"image","source":{"type":"base64","media_type":"image/png","data":"aW1n"}}]}]}],)"
+          R"("tools":[{"name":"read","description":"Reads","input_schema":)" +
+          schema + R"(}],"tool_choice":{"type":"auto"},"temperature":1})");
+
+  ModelCallRequest request = conversation("");
+  request.model = {{}, "anthropic/claude-opus-5"};
+  request.options.promptCaching = request.options.upstreamOnly = request.options.compactContext = true;
+  request.options.upstreamProviders = {"bedrock"};
+  request.options.effort = ReasoningEffort{"high"};
+  EXPECT_EQ(
+      bodyOf(gateway::encodeRequest(request)),
+      R"({"prompt":[{"role":"system","content":"A","providerOptions":{"anthropic":{"cacheControl":{"type":"ephemeral"}}}},)"
+      R"({"role":"system","content":""},{"role":"system","content":"B"},{"role":"user","content":[{"type":"text","text":"Look"}]},)"
+      R"({"role":"assistant","content":[{"type":"text","text":"Yes"},{"type":"tool-call","toolCallId":")" +
+          id +
+          R"(","toolName":"read","input":{"p":1}},)"
+          R"({"type":"tool-call","toolCallId":"b","toolName":"read","input":{}}]},{"role":"tool","content":[)"
+          R"({"type":"tool-result","toolCallId":"b","toolName":"read","output":{"type":"execution-denied","reason":)" +
+          denial +
+          R"(}},)"
+          R"({"type":"tool-result","toolCallId":")" +
+          id +
+          R"(","toolName":"read","output":{"type":"content","value":[{"type":"text","text":"pic"}]}}]},)"
+          R"({"role":"user","content":[{"type":"text","text":"Attached image(s) from the tool result."},)"
+          R"({"type":"file","mediaType":"image/png","data":{"type":"data","data":"aW1n"}}]}],)"
+          R"("tools":[{"type":"function","name":"read","description":"Reads","inputSchema":)" +
+          schema +
+          R"(}],"toolChoice":{"type":"auto"},)"
+          R"("maxOutputTokens":99,"reasoning":"high","providerOptions":{"gateway":{"caching":"auto","only":["bedrock"]},"anthropic":{"compaction":{"type":"summarize"}}}})");
+}
+
+// Reasoning goes back to the model that gave it, and to no other.
+TEST(Requests, KeepReasoningFromOthers) {
+  for (const auto& [from, shown] : {std::pair{ModelRef{here(), "m"}, true},
+                                    {ModelRef{here(), "other"}, false},
+                                    {ModelRef{{.kind = ProviderKind::custom, .name = "c"}, "m"}, false}}) {
+    ModelCallRequest request = asking("Q");
+    answer(request, {}, R"([{"type":"thinking","thinking":"SEALED","signature":"S"}])", "A");
+    request.messages.back().replay = ProviderReplay{from, request.messages.back().replay->parts};
+    EXPECT_EQ(bodyOf(anthropicMessages::encodeRequest(request, {})).contains("SEALED"), shown);
+    request.messages.back().fallbackText = "PLAIN";
+    EXPECT_EQ(bodyOf(anthropicMessages::encodeRequest(request, {})).contains("PLAIN"), !shown);
+  }
+}
+
+TEST(Requests, AreRefusedBeforeTheyAreSent) {
+  using Change = std::function<void(ModelCallRequest&)>;
+  const auto call = [](std::string id, std::string name, std::string arguments) {
+    return [=](ModelCallRequest& r) {
+      answer(r, {{.id = id, .name = name, .arguments = arguments}}, "");
+      result(r, id, "", false, false);
+    };
+  };
+  const std::pair<Change, Error> cases[] = {
+      {[](auto& r) { r.instructions.push_back({.role = Role::user}); }, Error::InvalidProviderPrompt},
+      {[](auto& r) { r.messages.push_back({.role = Role::system}); }, Error::InvalidProviderPrompt},
+      {[](auto& r) { r.model.model = "a\nb"; }, Error::InvalidModel},
+      {[](auto& r) { r.options.fast = true; }, Error::UnsupportedProviderOption},
+      {[](auto& r) { r.options.effort = ReasoningEffort{"max"}; }, Error::UnsupportedProviderOption},
+      {[](auto& r) { r.options.maxOutputTokens = 0; }, Error::InvalidOutputLimit},
+      {[](auto& r) { r.options.responseFormat = ResponseFormat{.schema = json::Array()}; },
+       Error::UnsupportedResponseFormat},
+      {[](auto& r) { r.options.toolChoice = ToolChoice::required; }, Error::RequiredToolMissing},
+      {[](auto& r) { r.options.visionTool = VisionTool::only; }, Error::InvalidToolSelection},
+      {[](auto& r) { r.tools = {{.name = "a b"}}; }, Error::InvalidToolName},
+      {[](auto& r) { r.tools = {{.name = "a", .schema = std::make_shared<const json::Value>(3)}}; },
+       Error::InvalidToolSchema},
+      {[](auto& r) { answer(r, {{.id = "a", .name = "x", .arguments = "{}"}}, ""); },
+       Error::InvalidToolHistory},
+      {[](auto& r) { result(r, "a", "", false, false); }, Error::InvalidToolHistory},
+      {call("", "read", "{}"), Error::InvalidToolCallId},
+      {call("a", "r d", "{}"), Error::InvalidToolName},
+      {call("a", "read", "[]"), Error::InvalidToolArguments},
+      {call("a", "read", "{"), Error::InvalidToolArguments},
+      {call("a", "read", "{\"a\":" + std::string(64, '[') + std::string(64, ']') + "}"), Error::JsonTooDeep},
+      {call("a", "read", "{\"a\":\"" + std::string(1 << 20, 'x') + "\"}"), Error::ArgumentsTooLarge},
+      {[](auto& r) { answer(r, {}, "{}", "x"); }, Error::InvalidProviderState},
+  };
+  int number = 0;
+  for (const auto& [change, error] : cases) {
+    ModelCallRequest request = asking("hi");
+    change(request);
+    SCOPED_TRACE(++number);
+    EXPECT_EQ(bodyOf(anthropicMessages::encodeRequest(request, {})), errorName(error));
+    EXPECT_EQ(bodyOf(openaiChat::encodeRequest(request, {})), errorName(error));
+  }
+}
+
+TEST(ConfiguredModel, JoinsItsDescriptionWithTheDefaults) {
+  ConfiguredProvider provider;
+  provider.modelDefaults =
+      ModelSpec{.request = {{{"a", "1"}, {"b", "2"}}}, .maxOutputTokens = 8192, .supportsToolUse = true};
+  provider.modelMetadata = {{.id = "m",
+                             .reasoningEfforts = {{"low", {{"b", "3"}}}},
+                             .contextWindow = 200000,
+                             .supportsToolUse = false}};
+  const auto spec = lookupModelSpec(provider, "m");
+  EXPECT_EQ(spec->maxOutputTokens, 8192u);
+  EXPECT_EQ(spec->contextWindow, 200000u);
+  EXPECT_EQ(spec->supportsToolUse, false);
+  EXPECT_EQ(lookupModelSpec(provider, "M")->contextWindow, std::nullopt);
+
+  ModelCallRequest request = asking("hi");
+  request.options.effort = ReasoningEffort{"low"};
+  EXPECT_TRUE(bodyOf(openaiChat::encodeRequest(request, wireOptions(provider, request)))
+                  .ends_with(R"(],"a":1,"b":3})"));
+}
+
+}  // namespace
+}  // namespace tarv::providers
