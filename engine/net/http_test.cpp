@@ -4,12 +4,12 @@
 #include <gtest/gtest.h>
 #include <netdb.h>
 
-#include <csignal>
 #include <cstdlib>
 
 #include "engine/base/files.h"
 #include "engine/base/trace.h"
 #include "native/net.h"
+#include "native/pipes.h"
 #include "tests/support/scripted_model.h"
 #include "tests/support/tls.h"
 
@@ -94,10 +94,6 @@ TEST(HttpTest, GoesThroughTheProxy) {
             Error::ProxyAuthenticationRequired);
 }
 
-void ignorePipeSignal() {
-  std::signal(SIGPIPE, SIG_IGN);
-}
-
 TEST(HttpTest, SendsWhatItIsGivenAndKeepsTheConnection) {
   ScriptedModel model({test::say("one"), test::failure(429, "later").header("Retry-After", " 30 ")});
   Request request = get(model.url() + "//v1/../responses?x=%20");
@@ -144,7 +140,7 @@ TEST(HttpTest, KeepsTheConnectionOfAStreamThatWasNotReadToItsEnd) {
 }
 
 TEST(HttpTest, NamesWhatWentWrong) {
-  ignorePipeSignal();
+  native::ignoreBrokenPipes();
   const std::string head = "HTTP/1.1 200 OK\r\n";
   const struct {
     std::string sent;
