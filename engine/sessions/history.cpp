@@ -100,10 +100,12 @@ Result<Start> startAfterCompaction(const LogSource& source, LogPosition at) {
   RawFields fields;
   auto read = [&]() -> Result<Start> {
     TRY(fields.splitObject(compacted->data));
-    return Start{{TRY(fields.requiredText("summary")), TRY(fields.requiredU64("removed_turn_count")),
-                  TRY(fields.requiredU64("compaction_count"))},
-                 at,
-                 TRY(readCut(fields))};
+    Start start{.from = at};
+    start.summary.summary = TRY(fields.requiredText("summary"));
+    start.summary.removedTurns = TRY(fields.requiredU64("removed_turn_count"));
+    start.summary.compactionCount = TRY(fields.requiredU64("compaction_count"));
+    start.cut = TRY(readCut(fields));
+    return start;
   }();
   if (!read) return fail(Error::InvalidSessionFormat);
   std::uint64_t end = (*line)->end();

@@ -116,6 +116,10 @@ void SessionIndex::put(IndexedSession entry) {
   }
 }
 
+void SessionIndex::remove(const std::string& id) {
+  if (IndexedSession* entry = known(id)) entry->deleted = true;
+}
+
 Result<> SessionIndex::apply(std::string_view line) {
   auto body = verifyLineCrc(line);
   if (!body || !body->starts_with('{')) return fail(Error::BadLine);
@@ -139,7 +143,7 @@ Result<> SessionIndex::apply(std::string_view line) {
   if (*op != "del") return fail(Error::BadBody);
   time = TRY(fields.requiredU64("ts"));
   if (!known(*id)) put({.id = *id, .created = time, .updated = time});
-  known(*id)->deleted = true;
+  remove(*id);
   return {};
 }
 

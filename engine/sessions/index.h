@@ -51,6 +51,7 @@ class SessionIndex {
   const std::vector<IndexedSession>& entries() const { return entries_; }
   const IndexedSession* find(std::string_view id) const;
   void put(IndexedSession entry);
+  void remove(const std::string& id);
 
   std::uint64_t applied = 0;
   std::uint64_t skipped = 0;

@@ -89,6 +89,15 @@ Result<DiffLine> readLine(const RawFields& fields) {
   return line;
 }
 
+Result<std::optional<std::pair<std::uint64_t, std::string>>> readLifecycle(const RawFields& fields) {
+  std::optional<RawFields> stored = TRY(object(fields, "lifecycle_id"));
+  if (!stored) return std::nullopt;
+  std::pair<std::uint64_t, std::string> lifecycle;
+  lifecycle.first = TRY(stored->requiredU64("turn_id"));
+  lifecycle.second = TRY(stored->requiredText("call_id"));
+  return lifecycle;
+}
+
 Result<FilePresentation> readFile(const RawFields& fields) {
   FilePresentation file;
   file.path = TRY(fields.requiredText("path"));
@@ -100,9 +109,7 @@ Result<FilePresentation> readFile(const RawFields& fields) {
   file.previousContent = TRY(fields.optText("previous_content"));
   file.afterContent = TRY(fields.optText("after_content"));
   file.contentHandle = TRY(text(fields, "content_handle"));
-  std::optional<RawFields> lifecycle = TRY(object(fields, "lifecycle_id"));
-  if (lifecycle)
-    file.lifecycleId.emplace(TRY(lifecycle->requiredU64("turn_id")), TRY(lifecycle->requiredText("call_id")));
+  file.lifecycleId = TRY(readLifecycle(fields));
   if (fields.rawValue("review_lines")) file.reviewLines = TRY(list(fields, "review_lines", readLine));
   return file;
 }
@@ -136,9 +143,10 @@ Result<TerminalOutcome> readTerminal(const RawFields& fields) {
 }
 
 Result<std::optional<OutputHandle>> readCommandReplay(const RawFields& fields) {
+  std::uint64_t bytes = TRY(number(fields, "command_replay_bytes"));
   std::optional<std::string> handle = TRY(fields.optText("command_replay_ref"));
   if (!handle) return std::nullopt;
-  return OutputHandle{std::move(*handle), TRY(number(fields, "command_replay_bytes"))};
+  return OutputHandle{std::move(*handle), bytes};
 }
 
 Result<FileChange> readFileChange(const RawFields& fields) {
@@ -252,18 +260,18 @@ Result<ToolResult> readResult(const RawFields& fields) {
 }
 
 Result<> readReview(const RawFields& fields, FilePresentation& file) {
-  std::optional<RawFields> lifecycle = TRY(object(fields, "lifecycle_id"));
-  if (!lifecycle) return fail(Error::BadBody);
-  std::vector<DiffLine> rows = TRY(list(fields, "rows", readLine));
-  file.lifecycleId.emplace(TRY(lifecycle->requiredU64("turn_id")), TRY(lifecycle->requiredText("call_id")));
-  file.reviewLines = std::move(rows);
+  file.lifecycleId = TRY(readLifecycle(fields));
+  if (!file.lifecycleId) return fail(Error::BadBody);
+  file.reviewLines = TRY(list(fields, "rows", readLine));
   return {};
 }
 
 Result<ContextNote> readNote(const RawFields& fields) {
-  ContextNote note{.text = TRY(fields.requiredText("text"))};
+  ContextNote note;
+  note.text = TRY(fields.requiredText("text"));
   note.sources = TRY(list(fields, "sources", [](const RawFields& source) -> Result<ContextSource> {
-    return ContextSource{TRY(source.requiredText("path")), TRY(source.requiredU64("stamp"))};
+    std::uint64_t stamp = TRY(source.requiredU64("stamp"));
+    return ContextSource{TRY(source.requiredText("path")), stamp};
   }));
   return note;
 }
@@ -294,16 +302,21 @@ Result<ModelCallRecord> readModelCall(const RawFields& fields) {
   call.afterSteps = TRY(number(fields, "after_tool_step_count"));
   call.afterSteering = TRY(number(fields, "after_steering_count"));
   std::optional<RawFields> stored = TRY(object(fields, "request_estimate"));
-  if (stored)
-    call.estimate =
-        RequestEstimate{TRY(number(*stored, "serialized_bytes")), TRY(number(*stored, "text_tokens")),
-                        TRY(number(*stored, "estimated_input_tokens")),
-                        TRY(stored->optText("image_identity")), TRY(stored->optU64("compaction_count"))};
+  if (!stored) return call;
+  RequestEstimate& estimate = call.estimate.emplace();
+  estimate.serializedBytes = TRY(number(*stored, "serialized_bytes"));
+  estimate.textTokens = TRY(number(*stored, "text_tokens"));
+  estimate.inputTokens = TRY(number(*stored, "estimated_input_tokens"));
+  estimate.imageIdentity = TRY(stored->optText("image_identity"));
+  estimate.compactionCount = TRY(stored->optU64("compaction_count"));
   return call;
 }
 
 Result<EndItem> readEnd(const RawFields& fields) {
-  return EndItem{TRY(list(fields, "files", readFileChange)), TRY(readSummary(fields))};
+  EndItem end;
+  end.files = TRY(list(fields, "files", readFileChange));
+  end.summary = TRY(readSummary(fields));
+  return end;
 }
 
 Result<EndItem> readInterruption(const RawFields& fields, InterruptedTurn& turn) {

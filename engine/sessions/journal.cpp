@@ -436,8 +436,10 @@ Result<LogSource> SessionJournal::source() const {
   std::scoped_lock lock(mutex_);
   if (!files_.log) return fail(Error::SessionClosed);
   auto opened = [&]() -> Result<LogSource> {
-    return LogSource{TRY(fs::openFile(files_.folder, "log.jsonl")), TRY(fs::openDir(files_.folder, "blobs")),
-                     paths::join({store_->path(), created_.id, "blobs"}), end_};
+    LogSource source{.blobPath = paths::join({store_->path(), created_.id, "blobs"}), .end = end_};
+    source.log = TRY(fs::openFile(files_.folder, "log.jsonl"));
+    source.blobs = TRY(fs::openDir(files_.folder, "blobs"));
+    return source;
   }();
   return named(std::move(opened));
 }

@@ -171,33 +171,6 @@ Result<RawFields> exactMembers(std::string_view raw, std::size_t count) {
   return fields;
 }
 
-Result<LogRecord> readSessionCreated(const RawFields& fields) {
-  SessionCreated record;
-  record.id = TRY(fields.requiredText("id"));
-  record.workspace = TRY(fields.requiredText("workspace"));
-  record.child = TRY(fields.requiredName<bool>("role", roleNames));
-  record.host = TRY(fields.requiredName<SessionHost>("host", hostNames));
-  record.parent = TRY(fields.optText("parent"));
-  if (auto raw = fields.rawValue("forked_from"); raw && *raw != "null") {
-    RawFields origin = TRY(exactMembers(*raw, 2));
-    record.forkedFrom = ForkOrigin{TRY(origin.requiredText("id")), TRY(origin.requiredU64("seq"))};
-  }
-  return record;
-}
-
-Result<std::vector<InputImage>> readImages(const RawFields& fields) {
-  std::vector<InputImage> images;
-  auto raw = fields.rawValue("images");
-  if (!raw || *raw == "null") return images;
-  for (std::string_view element : TRY(splitArray(*raw))) {
-    RawFields image = TRY(exactMembers(element, 5));
-    images.push_back({TRY(image.requiredU64("id")), TRY(image.requiredText("path")),
-                      TRY(image.requiredText("media_type")), TRY(image.requiredText("snapshot_path")),
-                      TRY(image.requiredText("snapshot_sha256"))});
-  }
-  return images;
-}
-
 Result<std::string> requiredRaw(const RawFields& fields, std::string_view key) {
   auto raw = fields.rawValue(key);
   if (!raw) return fail(Error::BadBody);
@@ -207,6 +180,112 @@ Result<std::string> requiredRaw(const RawFields& fields, std::string_view key) {
 std::optional<std::string> optRaw(const RawFields& fields, std::string_view key) {
   auto raw = fields.rawValue(key);
   return raw ? std::optional(std::string(*raw)) : std::nullopt;
+}
+
+Result<std::vector<InputImage>> readImages(const RawFields& fields) {
+  std::vector<InputImage> images;
+  auto raw = fields.rawValue("images");
+  if (!raw || *raw == "null") return images;
+  for (std::string_view element : TRY(splitArray(*raw))) {
+    RawFields stored = TRY(exactMembers(element, 5));
+    InputImage& image = images.emplace_back();
+    image.id = TRY(stored.requiredU64("id"));
+    image.path = TRY(stored.requiredText("path"));
+    image.mediaType = TRY(stored.requiredText("media_type"));
+    image.snapshotPath = TRY(stored.requiredText("snapshot_path"));
+    image.snapshotSha256 = TRY(stored.requiredText("snapshot_sha256"));
+  }
+  return images;
+}
+
+// Fills a body from its members.
+struct BodyReader {
+  const RawFields& from;
+
+  Result<> operator()(SessionCreated& r) {
+    r.id = TRY(from.requiredText("id"));
+    r.workspace = TRY(from.requiredText("workspace"));
+    r.child = TRY(from.requiredName<bool>("role", roleNames));
+    r.host = TRY(from.requiredName<SessionHost>("host", hostNames));
+    r.parent = TRY(from.optText("parent"));
+    auto raw = from.rawValue("forked_from");
+    if (!raw || *raw == "null") return {};
+    RawFields origin = TRY(exactMembers(*raw, 2));
+    r.forkedFrom.emplace();
+    r.forkedFrom->id = TRY(origin.requiredText("id"));
+    r.forkedFrom->seq = TRY(origin.requiredU64("seq"));
+    return {};
+  }
+  Result<> operator()(TurnStarted& r) {
+    r.turn = TRY(from.requiredU64("turn"));
+    return r.turn == ~0ull ? fail(Error::BadBody) : Result<>();
+  }
+  Result<> operator()(Item& r) {
+    r.turn = TRY(from.requiredU64("turn"));
+    r.type = TRY(from.requiredText("type"));
+    r.data = TRY(requiredRaw(from, "data"));
+    r.blobs = TRY(from.textArray("blobs"));
+    return {};
+  }
+  Result<> operator()(Compacted& r) {
+    r.turn = TRY(from.optU64("turn"));
+    r.data = TRY(requiredRaw(from, "data"));
+    return {};
+  }
+  Result<> operator()(TurnInterrupted& r) {
+    r.turn = TRY(from.requiredU64("turn"));
+    r.reason = TRY(from.requiredName<InterruptReason>("reason", interruptReasonNames));
+    return {};
+  }
+  Result<> operator()(SetValue& r) {
+    r.key = TRY(from.requiredName<SetKey>("key", setKeyNames));
+    r.value = TRY(requiredRaw(from, "value"));
+    r.blobs = TRY(from.textArray("blobs"));
+    return {};
+  }
+  Result<> operator()(ChildSpawned& r) {
+    r.child = TRY(from.requiredText("child"));
+    r.workId = TRY(from.requiredText("work_id"));
+    r.data = optRaw(from, "data");
+    return {};
+  }
+  Result<> operator()(ChildFinished& r) {
+    r.child = TRY(from.requiredText("child"));
+    r.workId = TRY(from.requiredText("work_id"));
+    r.outcome = TRY(from.requiredName<ChildOutcome>("outcome", childOutcomeNames));
+    r.data = optRaw(from, "data");
+    return {};
+  }
+  Result<> operator()(Snapshot& r) {
+    r.coversSeq = TRY(from.requiredU64("covers_seq"));
+    r.state = TRY(requiredRaw(from, "state"));
+    r.compactionOffset = TRY(from.optU64("compaction_offset"));
+    return {};
+  }
+  Result<> operator()(Closed&) { return {}; }
+  Result<> operator()(InputAccepted& r) {
+    r.id = TRY(from.requiredU64("id"));
+    r.text = TRY(from.requiredText("text"));
+    r.blobs = TRY(from.textArray("blobs"));
+    r.images = TRY(readImages(from));
+    return {};
+  }
+  Result<> operator()(TurnCommitted& r) { return number("turn", r.turn); }
+  Result<> operator()(TurnCancelling& r) { return number("turn", r.turn); }
+  Result<> operator()(InputDelivered& r) { return number("id", r.id); }
+  Result<> operator()(InputWithdrawn& r) { return number("id", r.id); }
+  Result<> number(std::string_view key, std::uint64_t& to) {
+    to = TRY(from.requiredU64(key));
+    return {};
+  }
+};
+
+// An empty record of the kind.
+template <std::size_t... I>
+LogRecord emptyRecord(std::size_t kind, std::index_sequence<I...>) {
+  LogRecord record;
+  ((kind == I ? void(record.emplace<I>()) : void()), ...);
+  return record;
 }
 
 }  // namespace
@@ -254,51 +333,10 @@ Result<RecordHead> parseHead(std::string_view body) {
 Result<LogRecord> parseRecord(const RecordHead& head) {
   RawFields fields;
   TRY(fields.splitMembers(head.members));
-  switch (head.kind.value_or(std::size(kindNames))) {
-    case 0:
-      return readSessionCreated(fields);
-    case 1: {
-      std::uint64_t turn = TRY(fields.requiredU64("turn"));
-      if (turn == ~0ull) return fail(Error::BadBody);
-      return TurnStarted{turn};
-    }
-    case 2:
-      return Item{TRY(fields.requiredU64("turn")), TRY(fields.requiredText("type")),
-                  TRY(requiredRaw(fields, "data")), TRY(fields.textArray("blobs"))};
-    case 3:
-      return Compacted{TRY(fields.optU64("turn")), TRY(requiredRaw(fields, "data"))};
-    case 4:
-      return TurnCommitted{TRY(fields.requiredU64("turn"))};
-    case 5:
-      return TurnInterrupted{TRY(fields.requiredU64("turn")),
-                             TRY(fields.requiredName<InterruptReason>("reason", interruptReasonNames))};
-    case 6:
-      return SetValue{TRY(fields.requiredName<SetKey>("key", setKeyNames)), TRY(requiredRaw(fields, "value")),
-                      TRY(fields.textArray("blobs"))};
-    case 7:
-      return ChildSpawned{TRY(fields.requiredText("child")), TRY(fields.requiredText("work_id")),
-                          optRaw(fields, "data")};
-    case 8:
-      return ChildFinished{TRY(fields.requiredText("child")), TRY(fields.requiredText("work_id")),
-                           TRY(fields.requiredName<ChildOutcome>("outcome", childOutcomeNames)),
-                           optRaw(fields, "data")};
-    case 9:
-      return Snapshot{TRY(fields.requiredU64("covers_seq")), TRY(requiredRaw(fields, "state")),
-                      TRY(fields.optU64("compaction_offset"))};
-    case 10:
-      return Closed{};
-    case 11:
-      return InputAccepted{TRY(fields.requiredU64("id")), TRY(fields.requiredText("text")),
-                           TRY(fields.textArray("blobs")), TRY(readImages(fields))};
-    case 12:
-      return InputDelivered{TRY(fields.requiredU64("id"))};
-    case 13:
-      return InputWithdrawn{TRY(fields.requiredU64("id"))};
-    case 14:
-      return TurnCancelling{TRY(fields.requiredU64("turn"))};
-    default:
-      return fail(Error::BadBody);
-  }
+  if (!head.kind) return fail(Error::BadBody);
+  LogRecord record = emptyRecord(*head.kind, std::make_index_sequence<std::variant_size_v<LogRecord>>());
+  TRY(std::visit(BodyReader{fields}, record));
+  return record;
 }
 
 }  // namespace tarv::sessions

@@ -183,9 +183,11 @@ Result<> Replay::takeConversationItem(const Item& item) {
                                 update ? settings::parseAutoOrName(*update) : std::nullopt);
   }
   if (type == "runtime_context") return assembler_.setRuntimeContext(TRY(fields_.textArray("messages")));
-  if (type == "toolbox_menu")
-    return assembler_.setToolboxMenu(
-        {TRY(fields_.requiredText("text")), TRY(fields_.requiredU64("entries_hash"))});
+  if (type == "toolbox_menu") {
+    std::uint64_t hash = TRY(fields_.requiredU64("entries_hash"));
+    std::string menu = TRY(fields_.requiredText("text"));
+    return assembler_.setToolboxMenu({std::move(menu), hash});
+  }
   if (type == "toolbox_noted")
     return assembler_.setToolboxNoted(
         {TRY(fields_.requiredU64("entries_hash")), TRY(fields_.requiredU64("compaction_count"))});
@@ -230,8 +232,8 @@ Result<> Replay::takeSideItem(const Item& item) {
     return {};
   }
   if (type == "cancelled_wait") {
-    assembler_.interruption().wait =
-        CancelledWait{std::move(callId), TRY(fields_.optText("subagents")).value_or("")};
+    std::optional<std::string> subagents = TRY(fields_.optText("subagents"));
+    assembler_.interruption().wait = CancelledWait{std::move(callId), subagents.value_or("")};
     return {};
   }
   ToolResult* result = assembler_.findResult(callId);
@@ -240,7 +242,8 @@ Result<> Replay::takeSideItem(const Item& item) {
     result->subagentStarted = result->toolName == "subagent";
   } else if (type == "opened_record" && !result->opened && result->toolName == "read_tool_result") {
     std::size_t kind = TRY(fields_.requiredName<std::size_t>("kind", openedRecordNames));
-    result->opened = OpenedRecord{static_cast<OpenedRecord::Kind>(kind), TRY(fields_.requiredText("target"))};
+    std::string target = TRY(fields_.requiredText("target"));
+    result->opened = OpenedRecord{static_cast<OpenedRecord::Kind>(kind), std::move(target)};
   } else if (type == "tool_display_output" && result->failed && !result->displayOutput) {
     result->displayOutput = TRY(fields_.requiredText("display_output"));
   } else if (type == "file_review" && result->file && !result->file->reviewLines &&

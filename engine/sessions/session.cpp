@@ -124,8 +124,8 @@ Session::~Session() {
 
 Result<std::unique_ptr<Session>> Session::create(std::shared_ptr<SessionStore> store, NewSession session,
                                                  const SessionSettings& settings) {
-  std::unique_ptr<Session> created(
-      new Session(TRY(SessionJournal::create(std::move(store), std::move(session)))));
+  auto journal = TRY(SessionJournal::create(std::move(store), std::move(session)));
+  std::unique_ptr<Session> created(new Session(std::move(journal)));
   Records first;
   if (settings.binding)
     first.push_back(setting(SetKey::prefs, TRY(writeBinding(*settings.binding, settings.instructions))));
@@ -141,13 +141,16 @@ Result<std::unique_ptr<Session>> Session::create(std::shared_ptr<SessionStore> s
 
 Result<std::unique_ptr<Session>> Session::open(std::shared_ptr<SessionStore> store, const std::string& id,
                                                const OpenOptions& options) {
-  std::unique_ptr<Session> opened(new Session(TRY(SessionJournal::open(std::move(store), id, options))));
+  auto journal = TRY(SessionJournal::open(std::move(store), id, options));
+  std::unique_ptr<Session> opened(new Session(std::move(journal)));
   SessionLogState state = opened->journal_->state();
   opened->titled_ = state.value(SetKey::title).has_value();
   opened->language_ = state.text(SetKey::language).value_or("");
   if (const auto& usage = state.value(SetKey::usage)) opened->usage_ = parseUsage(*usage);
-  if (const auto& records = state.value(SetKey::compactionRecords))
-    opened->saved_ = TRY(readSavedNames(TRY(opened->journal_->source()).blobs, *records));
+  if (const auto& records = state.value(SetKey::compactionRecords)) {
+    LogSource source = TRY(opened->journal_->source());
+    opened->saved_ = TRY(readSavedNames(source.blobs, *records));
+  }
   return opened;
 }
 
@@ -187,7 +190,8 @@ Result<> Session::write(Records records, Records ending) {
   for (LogRecord& record : records) {
     if (isLarge(record)) {
       auto& item = std::get<Item>(record);
-      item.blobs = {TRY(journal_->storeBlob(item.data))};
+      std::string blob = TRY(journal_->storeBlob(item.data));
+      item.blobs = {std::move(blob)};
       item.data = blobs::reference(item.blobs[0]);
     }
     batch.push_back(std::move(record));
@@ -353,7 +357,8 @@ Result<> Session::storeImages(UserInput& input) {
                  errorName(stored.error()));
       continue;
     }
-    image.blobPath = paths::join({TRY(journal_->source()).blobPath, *stored});
+    LogSource source = TRY(journal_->source());
+    image.blobPath = paths::join({source.blobPath, *stored});
     image.data.reset();
   }
   return {};

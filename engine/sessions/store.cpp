@@ -59,7 +59,8 @@ Result<std::optional<fs::Folder>> SessionStore::sessionFolder(std::string_view i
 }
 
 void SessionStore::updateIndex(const IndexedSession& entry) {
-  auto written = [&]() -> Result<> { return index_.append(*TRY(root()), entry); }();
+  auto folder = root();
+  Result<> written = folder ? index_.append(**folder, entry) : fail(folder.error());
   if (!written)
     log::trace("session", "event=index_stale session={} error={}", entry.id, errorName(written.error()));
 }

@@ -1,0 +1,165 @@
+#include "engine/sessions/list.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <charconv>
+
+#include "engine/base/clock.h"
+#include "engine/base/json.h"
+#include "engine/base/text.h"
+#include "engine/base/trace.h"
+#include "engine/sessions/log_load.h"
+#include "engine/sessions/log_reader.h"
+#include "engine/sessions/store_error.h"
+
+namespace tarv::sessions {
+namespace {
+
+constexpr fs::OpenOptions asFolder{.folder = true, .followLinks = false};
+
+std::uint64_t toMs(std::int64_t nanoseconds) {
+  return static_cast<std::uint64_t>(std::max<std::int64_t>(nanoseconds / 1'000'000, 0));
+}
+
+enum class LogStatus : std::uint8_t { current, changed, gone };
+
+LogStatus compare(const fs::Folder& root, const IndexedSession& entry) {
+  auto folder = fs::statPath(root, entry.id);
+  bool missing = folder ? !folder->isFolder() : folder.error() == Error::FileNotFound;
+  if (missing) return LogStatus::gone;
+  auto log = fs::statPath(root, entry.id + "/log.jsonl");
+  bool same = !log || !log->isFile() || (log->size == entry.log && toMs(log->modifiedNs) == entry.logMtime);
+  return same ? LogStatus::current : LogStatus::changed;
+}
+
+// Newest first; of one time, the greater id first.
+bool isBefore(const ListCursor& a, const ListCursor& b) {
+  return a.updatedMs != b.updatedMs ? a.updatedMs > b.updatedMs : a.id > b.id;
+}
+
+ListCursor cursorOf(const IndexedSession& entry) {
+  return {static_cast<std::int64_t>(entry.updated), entry.id};
+}
+
+ListedSession listed(const IndexedSession& entry) {
+  ListedSession row{.id = entry.id,
+                    .workspace = entry.workspace,
+                    .origin = entry.origin.value_or(""),
+                    .createdMs = entry.created,
+                    .updatedMs = entry.updated,
+                    .turns = entry.turns};
+  if (entry.title) row.title = json::parseStringValue(*entry.title);
+  if (row.title && row.title->empty()) row.title.reset();
+  if (auto language = entry.language ? json::parseStringValue(*entry.language) : std::nullopt)
+    row.language = *language;
+  return row;
+}
+
+}  // namespace
+
+std::string writeListCursor(const ListCursor& cursor) {
+  return fmt::format("v1:{}:{}", cursor.updatedMs, cursor.id);
+}
+
+Result<ListCursor> parseListCursor(std::string_view text) {
+  std::string_view rest = text;
+  std::string_view version = text::next(rest, ':');
+  std::string_view time = text::next(rest, ':');
+  ListCursor cursor{.id = std::string(rest)};
+  auto [end, error] = std::from_chars(time.data(), time.data() + time.size(), cursor.updatedMs);
+  bool named = !rest.empty() && rest.size() <= 255 && rest != "." && rest != ".." &&
+               !text::equalsIgnoreCase(rest, "v2") &&
+               std::ranges::all_of(rest, [](char c) { return text::isWordChar(c) || c == '-' || c == '.'; });
+  if (version != "v1" || error != std::errc{} || !named || writeListCursor(cursor) != text)
+    return fail(Error::InvalidListCursor);
+  return cursor;
+}
+
+Result<IndexedSession> summarizeSession(const fs::Folder& root, const std::string& id) {
+  if (!isSessionId(id)) return fail(Error::NotFound);
+  fs::Folder folder = TRY(named(fs::open(root, id, asFolder), lookupFailure));
+  fs::File log = TRY(named(fs::openRegularFile(folder, "log.jsonl"), lookupFailure));
+  fs::FileInfo info = TRY(named(fs::statFile(log)));
+  auto length = completeLength(log);
+  if (!length) return fail(length.error() == Error::Corrupt ? Error::Corrupt : fileFailure(length.error()));
+  LoadedLog loaded = TRY(loadSessionLog(log, *length));
+  IndexedSession entry{.id = id,
+                       .workspace = loaded.state.text(SetKey::workspace).value_or(loaded.created.workspace),
+                       .origin = loaded.created.workspace,
+                       .title = loaded.state.value(SetKey::title),
+                       .language = loaded.state.value(SetKey::language),
+                       .parent = loaded.created.parent,
+                       .created = loaded.createdMs,
+                       .updated = loaded.updatedMs,
+                       .turns = loaded.state.turns(),
+                       .log = info.size,
+                       .logMtime = toMs(info.modifiedNs),
+                       .child = loaded.created.child,
+                       .host = loaded.created.host};
+  return entry;
+}
+
+Result<SessionIndex> currentIndex(SessionStore& store) {
+  const fs::Folder* root = TRY(store.existingRoot());
+  if (!root) return SessionIndex();
+  SessionIndex index = TRY(IndexFile::read(*root));
+  if (index.skipped > 0)
+    if (auto repaired = store.index().repair(*root); !repaired)
+      log::trace("session", "event=index_stale error={}", errorName(repaired.error()));
+
+  std::vector<std::string> changed;
+  std::vector<IndexedSession> gone;
+  for (const IndexedSession& entry : index.entries()) {
+    if (entry.deleted || entry.child) continue;
+    LogStatus status = compare(*root, entry);
+    if (status == LogStatus::changed) changed.push_back(entry.id);
+    if (status == LogStatus::gone) gone.push_back(entry);
+  }
+  // A session whose first index line was lost with the process that wrote it.
+  if (auto names = fs::list(*root))
+    for (const fs::Entry& folder : *names)
+      if (folder.kind == fs::FileKind::folder && isSessionId(folder.name) && !index.find(folder.name))
+        changed.push_back(folder.name);
+
+  for (const std::string& id : changed) {
+    auto entry = summarizeSession(*root, id);
+    if (!entry) {
+      log::trace("session", "event=index_unreadable session={} error={}", id, errorName(entry.error()));
+      continue;
+    }
+    index.put(*entry);
+    store.updateIndex(*index.find(id));
+  }
+  for (IndexedSession& entry : gone) {
+    entry.deleted = true;
+    entry.updated = static_cast<std::uint64_t>(std::max<std::int64_t>(clock::nowMs(), 0));
+    index.remove(entry.id);
+    store.updateIndex(entry);
+  }
+  return index;
+}
+
+Result<SessionPage> listSessions(SessionStore& store, const ListQuery& query) {
+  if (query.limit < 1 || query.limit > 100) return fail(Error::InvalidSessionListLimit);
+  SessionIndex index = TRY(currentIndex(store));
+  std::vector<const IndexedSession*> found;
+  for (const IndexedSession& entry : index.entries())
+    if (!entry.deleted && !entry.child && (!query.workspace || entry.workspace == *query.workspace) &&
+        (!query.after || isBefore(*query.after, cursorOf(entry))))
+      found.push_back(&entry);
+  std::ranges::sort(found, isBefore, [](const IndexedSession* entry) { return cursorOf(*entry); });
+
+  SessionPage page;
+  for (const IndexedSession* entry : found) {
+    if (page.sessions.size() == query.limit) {
+      page.next =
+          ListCursor{static_cast<std::int64_t>(page.sessions.back().updatedMs), page.sessions.back().id};
+      break;
+    }
+    page.sessions.push_back(listed(*entry));
+  }
+  return page;
+}
+
+}  // namespace tarv::sessions

@@ -1,0 +1,49 @@
+// Which sessions there are, newest first, page by page.
+#pragma once
+
+#include "engine/sessions/store.h"
+
+namespace tarv::sessions {
+
+struct ListedSession {
+  std::string id;
+  std::string workspace;
+  std::string origin;  // the workspace it was created in; may be empty
+  std::optional<std::string> title;
+  std::string language = "und";
+  std::uint64_t createdMs = 0;
+  std::uint64_t updatedMs = 0;
+  std::uint64_t turns = 0;
+};
+
+// The last session of a page. Clients get it as a text and give it back for the next one.
+struct ListCursor {
+  std::int64_t updatedMs = 0;
+  std::string id;
+
+  bool operator==(const ListCursor&) const = default;
+};
+std::string writeListCursor(const ListCursor& cursor);
+// InvalidListCursor for every text that writeListCursor doesn't make.
+Result<ListCursor> parseListCursor(std::string_view text);
+
+struct SessionPage {
+  std::vector<ListedSession> sessions;
+  std::optional<ListCursor> next;  // when there are more
+};
+struct ListQuery {
+  std::optional<std::string> workspace;  // only its own sessions
+  std::optional<ListCursor> after;
+  std::size_t limit = 100;  // 1 to 100: InvalidSessionListLimit
+};
+// Subagents' sessions are not listed.
+Result<SessionPage> listSessions(SessionStore& store, const ListQuery& query);
+
+// The index as the sessions' folders are now: what was missed is read from their logs, sessions whose folder
+// is gone are struck off. What can be written of that is written.
+Result<SessionIndex> currentIndex(SessionStore& store);
+
+// What the index holds of a session, read from its log. NotFound, Corrupt, file errors.
+Result<IndexedSession> summarizeSession(const fs::Folder& root, const std::string& id);
+
+}  // namespace tarv::sessions

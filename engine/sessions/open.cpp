@@ -1,0 +1,138 @@
+#include "engine/sessions/open.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "engine/base/durable.h"
+#include "engine/base/home.h"
+#include "engine/base/text.h"
+#include "engine/sessions/list.h"
+
+namespace tarv::sessions {
+namespace {
+
+Error resumeFailure(Error error) {
+  switch (error) {
+    case Error::NotFound:
+      return Error::SessionNotFound;
+    case Error::Busy:
+      return Error::SessionBusy;
+    case Error::ChildSession:
+      return Error::OneOffSessionNotResumable;
+    case Error::Corrupt:
+      return Error::InvalidSessionFormat;
+    case Error::UnsupportedVersion:
+      return Error::UnsupportedSessionFormat;
+    default:
+      return error;
+  }
+}
+
+// LATER: sessions of the store before this one are converted when they are opened.
+bool isInOlderStore(const SessionStore& store, const std::string& id) {
+  return isSessionId(id) && !text::equalsIgnoreCase(id, "v2") &&
+         fs::exists(fs::here, resolveHomeFolder(store.userHome(), {"sessions", id, "session.json"}));
+}
+
+// The workspace's session with the newest message, or the one that this kind of host had open last.
+const IndexedSession* newest(const SessionIndex& index, std::string_view workspace,
+                             std::optional<SessionHost> host) {
+  const IndexedSession* best = nullptr;
+  auto timeOf = [&](const IndexedSession& entry) {
+    return host ? entry.opened[static_cast<std::size_t>(*host)] : entry.updated;
+  };
+  for (const IndexedSession& entry : index.entries()) {
+    if (entry.deleted || entry.child || entry.workspace != workspace || timeOf(entry) == 0) continue;
+    if (!best || timeOf(entry) > timeOf(*best) || (timeOf(entry) == timeOf(*best) && entry.id < best->id))
+      best = &entry;
+  }
+  return best;
+}
+
+// Whether there are session folders whose logs can't be read.
+bool hasUnreadable(SessionStore& store, const SessionIndex& index) {
+  auto root = store.existingRoot();
+  auto folders = root && *root ? fs::list(**root) : fail(Error::NotFound);
+  return folders && std::ranges::any_of(*folders, [&](const fs::Entry& entry) {
+           return entry.kind == fs::FileKind::folder && isSessionId(entry.name) && !index.find(entry.name);
+         });
+}
+
+Result<std::string> findId(SessionStore& store, const ResumeTarget& target, std::string_view workspace,
+                           SessionHost host) {
+  if (target.kind == ResumeTarget::Kind::id) return target.id;
+  bool latest = target.kind == ResumeTarget::Kind::latest;
+  SessionIndex index = TRY(currentIndex(store));
+  if (const IndexedSession* found = newest(index, workspace, latest ? std::nullopt : std::optional(host)))
+    return found->id;
+  if (!latest) return fail(Error::NoRememberedSession);
+  return fail(hasUnreadable(store, index) ? Error::NoReadableSessions : Error::NoSavedSessions);
+}
+
+}  // namespace
+
+Result<std::unique_ptr<Session>> resumeSession(std::shared_ptr<SessionStore> store,
+                                               const ResumeTarget& target, std::string_view workspace,
+                                               const OpenOptions& options) {
+  durable::checkMutationHook();
+  std::string id = TRY(findId(*store, target, workspace, options.host));
+  auto session = Session::open(store, id, options);
+  if (session) return session;
+  if (session.error() == Error::NotFound && isInOlderStore(*store, id))
+    return fail(Error::UnsupportedSessionFormat);
+  return fail(resumeFailure(session.error()));
+}
+
+Result<RunSession> openRunSession(const std::optional<std::string>& userHome, std::string_view workspace,
+                                  const std::optional<ResumeTarget>& resume,
+                                  const SessionSettings& settings) {
+  RunSession run;
+  auto store = userHome ? std::make_shared<SessionStore>(*userHome) : nullptr;
+  if (resume) {
+    if (!store) return fail(Error::HomeNotSet);
+    run.session = TRY(resumeSession(std::move(store), *resume, workspace, {.host = SessionHost::ask}));
+    run.resumed = TRY(run.session->load());
+    return run;
+  }
+  // Whether a new session can be kept shows now, not when the answer is there.
+  auto root = store ? store->root() : fail(Error::HomeNotSet);
+  if (!root) {
+    run.warning = fmt::format("session persistence unavailable; error={}; continuing without saving",
+                              errorName(root.error()));
+    return run;
+  }
+  durable::checkMutationHook();
+  run.session = TRY(Session::create(
+      std::move(store), {.workspace = std::string(workspace), .host = SessionHost::ask}, settings));
+  return run;
+}
+
+std::vector<std::string> shellSessionsOf(const std::vector<ConversationFrame>& history) {
+  std::vector<std::string> ids;
+  auto collect = [&](std::string_view text) {
+    constexpr std::string_view prefix = "shell-";
+    for (std::string_view needle : {R"("session_id":")", R"(\"session_id\":\")"})
+      for (std::size_t at = text.find(needle); at != text.npos; at = text.find(needle, at + 1)) {
+        std::string_view rest = text.substr(at + needle.size());
+        if (!rest.starts_with(prefix)) continue;
+        std::size_t length = prefix.size();
+        while (length < rest.size() && (text::isWordChar(rest[length]) || rest[length] == '-')) ++length;
+        std::string id(rest.substr(0, length));
+        if (length > prefix.size() && std::ranges::find(ids, id) == ids.end()) ids.push_back(std::move(id));
+      }
+  };
+  for (const ConversationFrame& frame : history) {
+    const auto* answered = std::get_if<AnsweredTurn>(&frame);
+    const auto* interrupted = std::get_if<InterruptedTurn>(&frame);
+    if (!answered && !interrupted) continue;
+    for (const ModelStep& step : (answered ? answered->turn : interrupted->turn).steps) {
+      for (const ToolCall& call : step.calls) collect(call.arguments);
+      for (const ToolResult& result : step.results) collect(result.output);
+    }
+    if (interrupted && interrupted->call) collect(interrupted->call->arguments);
+  }
+  return ids;
+}
+
+}  // namespace tarv::sessions
