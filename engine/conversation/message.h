@@ -51,6 +51,44 @@ struct ModelMessage {
   bool operator==(const ModelMessage&) const = default;
 };
 
+// Messages in their order. Copies share them, so that each request of a long turn costs a list of pointers.
+class Conversation {
+ public:
+  class Iterator {
+   public:
+    using value_type = ModelMessage;
+    using difference_type = std::ptrdiff_t;
+
+    Iterator() = default;
+    explicit Iterator(const Shared<ModelMessage>* at) : at_(at) {}
+    const ModelMessage& operator*() const { return **at_; }
+    const ModelMessage* operator->() const { return &**at_; }
+    Iterator& operator++() { return ++at_, *this; }
+    Iterator operator++(int) { return Iterator(at_++); }
+    bool operator==(const Iterator&) const = default;
+
+   private:
+    const Shared<ModelMessage>* at_ = nullptr;
+  };
+
+  Iterator begin() const { return Iterator(list_.data()); }
+  Iterator end() const { return Iterator(list_.data() + list_.size()); }
+  std::size_t size() const { return list_.size(); }
+  bool empty() const { return list_.empty(); }
+  const ModelMessage& operator[](std::size_t index) const { return *list_[index]; }
+  const ModelMessage& back() const { return *list_.back(); }
+
+  void push_back(ModelMessage message) { list_.emplace_back(std::move(message)); }
+  void append(const Conversation& more) { list_.insert(list_.end(), more.list_.begin(), more.list_.end()); }
+  // Other copies keep the message that they had.
+  void replace(std::size_t index, ModelMessage message) { list_[index] = std::move(message); }
+  // Shares the message with the list that it comes from.
+  void pushShared(const Conversation& from, std::size_t index) { list_.push_back(from.list_[index]); }
+
+ private:
+  std::vector<Shared<ModelMessage>> list_;
+};
+
 namespace reasoning {
 // Forgets every replay that `current` may not see. The messages keep their texts.
 void dropForeignBindings(std::vector<ModelMessage>& messages, const ModelRef& current);

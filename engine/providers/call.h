@@ -56,7 +56,7 @@ struct ModelCallRequest {
   ModelRef model;
   CallPurpose purpose = CallPurpose::agent;
   std::vector<ModelMessage> instructions;  // plain system texts
-  std::vector<ModelMessage> messages;      // the conversation; no system messages
+  Conversation messages;                   // no system messages
   std::vector<ToolDeclaration> tools;      // in the order in which the model is to see them
   CallOptions options;
   // Images already checked for a structured vision answer: they go with the last user message.

@@ -41,7 +41,7 @@ bool isProviderSafeId(std::string_view id);
 // Gives the calls of one answer ids that no earlier call has. The history must outlive it.
 class ToolCallIdRegistry {
  public:
-  explicit ToolCallIdRegistry(const std::vector<ModelMessage>& history) : history_(history) {}
+  explicit ToolCallIdRegistry(const Conversation& history) : history_(history) {}
 
   // The provider's id if it is usable and free, else "tarv_call_1" and so on.
   std::string assignId(std::string_view providerId);
@@ -52,7 +52,7 @@ class ToolCallIdRegistry {
  private:
   void readHistory();
 
-  const std::vector<ModelMessage>& history_;
+  const Conversation& history_;
   bool read_ = false;  // most answers call no tool
   std::unordered_set<std::string> taken_;
   std::unordered_set<std::string> repeats_;

@@ -230,7 +230,7 @@ bool isUnsupportedConfigurationUpdate(std::string_view body) {
 }
 
 std::optional<std::string_view> prefillRefusal(int status, std::string_view message,
-                                               const std::vector<ModelMessage>& messages) {
+                                               const Conversation& messages) {
   if (status != 400 || messages.empty() || messages.back().role != Role::tool) return std::nullopt;
   if (!message.contains("does not support assistant message prefill") ||
       !message.contains("must end with a user message")) {

@@ -63,7 +63,7 @@ bool isQuotaBody(std::string_view body);
 bool isUnsupportedConfigurationUpdate(std::string_view body);
 // The model wants a user message after a tool result: the name of that tool, else nothing.
 std::optional<std::string_view> prefillRefusal(int status, std::string_view message,
-                                               const std::vector<ModelMessage>& messages);
+                                               const Conversation& messages);
 
 // One sentence for the user: "API request failed · HTTP 429 · rate_limited: Slow down". At most `limit`
 // bytes.

@@ -167,7 +167,7 @@ RequestFingerprint requestSize::fingerprint(const ModelCallRequest& request) {
           request.tools.size()};
 }
 
-std::vector<std::uint64_t> requestSize::imagePayloadSizes(const std::vector<ModelMessage>& messages) {
+std::vector<std::uint64_t> requestSize::imagePayloadSizes(const Conversation& messages) {
   std::vector<std::uint64_t> sizes;
   for (const ModelMessage& message : messages) {
     for (const ImageEntry& image : message.images) sizes.push_back(encodedSize(image));
@@ -211,8 +211,7 @@ std::string reasoning::fallbackNotice(std::string_view message, const ReasoningE
                               : fmt::format("{}. tarv uses {} instead.", message, fallback.name);
 }
 
-reasoning::UsedEfforts reasoning::listUsedEfforts(const CallOptions& options,
-                                                  const std::vector<ModelMessage>& messages) {
+reasoning::UsedEfforts reasoning::listUsedEfforts(const CallOptions& options, const Conversation& messages) {
   constexpr std::size_t room = 256;
   constexpr std::string_view more = "…";
   UsedEfforts used;

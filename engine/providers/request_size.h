@@ -55,7 +55,7 @@ RequestMeasurement calibrate(RequestMeasurement measurement, const RequestCalibr
 RequestFingerprint fingerprint(const ModelCallRequest& request);
 
 // The encoded size of every image, message by message; 0 for one that can't be read.
-std::vector<std::uint64_t> imagePayloadSizes(const std::vector<ModelMessage>& messages);
+std::vector<std::uint64_t> imagePayloadSizes(const Conversation& messages);
 
 // The limit on the answer: as asked for, else by what the model can do.
 std::optional<std::uint32_t> outputTokenCap(const ModelCapabilities& model,
@@ -82,7 +82,7 @@ struct UsedEfforts {
   std::size_t count = 0;
   std::string names;
 };
-UsedEfforts listUsedEfforts(const CallOptions& options, const std::vector<ModelMessage>& messages);
+UsedEfforts listUsedEfforts(const CallOptions& options, const Conversation& messages);
 
 }  // namespace reasoning
 }  // namespace tarv

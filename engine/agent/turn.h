@@ -1,0 +1,66 @@
+// One turn of the agent: what it is asked, how it may work, how it ended.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "engine/base/call_control.h"
+#include "engine/base/credential.h"
+#include "engine/conversation/frame.h"
+#include "engine/conversation/turn_events.h"
+#include "engine/conversation/usage.h"
+#include "engine/providers/backend.h"
+
+namespace tarv {
+
+struct TurnHost;
+
+// What the run's settings say; the same for all its turns unless the user changes one. Lent to the turn.
+struct TurnOptions {
+  ProviderBackend* provider = nullptr;
+  ModelRef model;
+  std::optional<Credential> credential;
+  bool hostManagedCredential = false;
+
+  ReasoningEffort effort;
+  bool fast = false;
+  bool ultrafast = false;
+  std::vector<std::string> providerOrder;  // gateway
+  bool providerStrict = false;
+
+  std::vector<std::string> instructions;  // system texts, the most lasting first
+  std::uint64_t maxSteps = 0;             // model answers of one turn; 0: no limit
+  std::uint64_t maxToolResultBytes = 32768;
+  std::uint8_t autoCompactPercent = 65;
+  std::string sessionId;
+  bool subagent = false;
+};
+
+struct TurnRequest {
+  std::uint64_t id = 1;  // of the turn, in this process
+  UserInput prompt;
+  std::span<const ConversationFrame> history;  // lent
+  CancelToken cancel;
+};
+
+struct TurnResult {
+  TurnEnd end = TurnEnd::completed;
+  std::string reason;  // "assistant", "step_limit", "interrupted" …
+  std::string answer;  // the final one; may be empty
+  // What ended the turn, where it was no answer: a sentence that says what to do next. The host has shown it.
+  std::string message;
+  std::optional<Error> error;
+  TokenUsage usage;
+  std::uint64_t steps = 0;  // that had an answer of the model
+};
+
+namespace agent {
+
+// Runs one turn to its end. Never leaves tool calls open at the host, and calls `turnFinished` exactly once.
+TurnResult startTurn(TurnHost& host, const TurnOptions& options, TurnRequest request);
+
+}  // namespace agent
+}  // namespace tarv

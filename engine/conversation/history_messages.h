@@ -1,0 +1,23 @@
+// Past turns as the messages that a model reads.
+#pragma once
+
+#include <span>
+
+#include "engine/base/error.h"
+#include "engine/conversation/frame.h"
+#include "engine/conversation/message.h"
+
+namespace tarv::history {
+
+// The answer to one tool call.
+ModelMessage toolMessage(const ToolResult& result);
+
+// What happened within a turn, in its order: steps, steering, context notes. The prompt stands before it, the
+// final answer after it.
+void appendExecutionMessages(Conversation& messages, const TurnRecord& turn);
+
+// Whole turns and summaries, oldest first. `resuming`: the new turn goes on with the last of them.
+void appendFrameMessages(Conversation& messages, std::span<const ConversationFrame> frames,
+                         bool resuming = false);
+
+}  // namespace tarv::history
