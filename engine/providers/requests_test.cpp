@@ -167,9 +167,12 @@ TEST(Requests, KeepReasoningFromOthers) {
                                     {ModelRef{{.kind = ProviderKind::custom, .name = "c"}, "m"}, false}}) {
     ModelCallRequest request = asking("Q");
     answer(request, {}, R"([{"type":"thinking","thinking":"SEALED","signature":"S"}])", "A");
-    request.messages.back().replay = ProviderReplay{from, request.messages.back().replay->parts};
+    ModelMessage last = request.messages.back();
+    last.replay = ProviderReplay{from, last.replay->parts};
+    request.messages.replace(request.messages.size() - 1, last);
     EXPECT_EQ(bodyOf(anthropicMessages::encodeRequest(request, {})).contains("SEALED"), shown);
-    request.messages.back().fallbackText = "PLAIN";
+    last.fallbackText = "PLAIN";
+    request.messages.replace(request.messages.size() - 1, last);
     EXPECT_EQ(bodyOf(anthropicMessages::encodeRequest(request, {})).contains("PLAIN"), !shown);
   }
 }
