@@ -9,6 +9,7 @@
 
 #include <unordered_set>
 
+#include "native/clock.h"
 #include "native/file.h"
 #include "native/paths.h"
 #include "native/pipes.h"
@@ -182,15 +183,20 @@ Result<Child> spawn(const SpawnOptions& options) {
 }
 
 void killTree(int pid, bool force) {
-  std::unordered_set<int> signalled;
-  for (bool found = true; found;) {
-    found = false;
+  if (!force) {
     for (int member : treeOf(pid)) {
-      if (!signalled.insert(member).second) continue;
-      ::kill(member, force ? SIGKILL : SIGTERM);
-      if (!force) ::kill(member, SIGCONT);  // a stopped process would not see it
-      found = force;                        // what it started meanwhile comes with the next round
+      ::kill(member, SIGTERM);
+      ::kill(member, SIGCONT);  // a stopped process would not see it
     }
+    return;
+  }
+  // Killed processes need a moment, and may have started others meanwhile. One that hangs in the kernel ends
+  // later.
+  constexpr std::int64_t millisecond = 1'000'000;
+  std::int64_t end = monotonicClock() + 2000 * millisecond;
+  for (auto tree = treeOf(pid); !tree.empty() && monotonicClock() < end; tree = treeOf(pid)) {
+    for (int member : tree) ::kill(member, SIGKILL);
+    sleepFor(millisecond);
   }
 }
 

@@ -56,8 +56,8 @@ struct Child {
 // A program that can't be started is reported here, not by the child.
 Result<Child> spawn(const SpawnOptions& options);
 
-// Signals the process, all of its session and all their descendants. `force` is SIGKILL, repeated until none
-// is left; else SIGTERM, once. Harmless to repeat.
+// Signals the process, all of its session and all their descendants. `force` is SIGKILL, until none of them runs; else
+// SIGTERM, once. Harmless to repeat.
 void killTree(int pid, bool force);
 // Whether anything still runs in the session that the process began.
 bool sessionIsEmpty(int pid);
