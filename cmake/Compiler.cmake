@@ -4,9 +4,8 @@ set(CMAKE_CXX_STANDARD_REQUIRED ON)
 set(CMAKE_CXX_EXTENSIONS ON)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 
-# -Wno-restrict, -Wno-stringop-overflow: g++ 12 sees faults in joined strings where there are none.
 # -fPIC everywhere: the desktop links the engine into a shared library.
-add_compile_options(-Wall -Wextra -Werror -Wno-missing-field-initializers -Wno-restrict -Wno-stringop-overflow -fPIC -fno-plt)
+add_compile_options(-Wall -Wextra -Werror -Wno-missing-field-initializers -fPIC -fno-plt)
 
 if(TARV_CHECK)
   # Under the sanitizers the compiler takes every moved std::variant for uninitialized; release builds do check it.
