@@ -10,7 +10,6 @@
 #include "engine/base/trace.h"
 #include "engine/base/utf8.h"
 #include "engine/sessions/blobs.h"
-#include "engine/sessions/log_reader.h"
 #include "engine/sessions/raw_fields.h"
 #include "engine/sessions/store_error.h"
 #include "native/random.h"
@@ -19,7 +18,6 @@ namespace tarv::sessions {
 namespace {
 
 constexpr std::uint64_t snapshotInterval = 65'536;
-constexpr unsigned newestVersion = 2;
 
 std::uint64_t nowMs() {
   return static_cast<std::uint64_t>(std::max<std::int64_t>(clock::nowMs(), 0));
@@ -167,26 +165,23 @@ Result<> SessionJournal::resume(const fs::Folder& root, const OpenOptions& optio
   std::scoped_lock lock(mutex_);
   files_ = TRY(openFolder(root, created_.id, options.lockWaitMs));
   phase_ = Phase::failed;  // until all of it is known to be good
-  auto end = soundEnd(files_.log);
-  if (!end) return fail(end.error() == Error::Corrupt ? Error::Corrupt : fileFailure(end.error()));
-  if (end->version > newestVersion) return fail(Error::UnsupportedVersion);
-  LoadedLog loaded = TRY(loadSessionLog(files_.log, end->length));
+  LoadedLog loaded = TRY(loadSessionLog(files_.log));
   if (loaded.created.child && loaded.created.parent != options.parent) return fail(Error::ChildSession);
 
   std::uint64_t length = TRY(named(fs::fileLength(files_.log)));
-  if (length != end->length) {
-    log::trace("session", "event=torn_tail_cut session={} offset={} bytes={}", created_.id, end->length,
-               length - end->length);
-    TRY(named(runtime::io().setLength(files_.log, end->length)));
+  if (length != loaded.end) {
+    log::trace("session", "event=torn_tail_cut session={} offset={} bytes={}", created_.id, loaded.end,
+               length - loaded.end);
+    TRY(named(runtime::io().setLength(files_.log, loaded.end)));
   }
   loaded.created.id = created_.id;
   created_ = std::move(loaded.created);
   host_ = options.host;
   state_ = std::move(loaded.state);
-  version_ = end->version;
+  version_ = loaded.version;
   createdMs_ = loaded.createdMs;
   updatedMs_ = loaded.updatedMs;
-  end_ = end->length;
+  end_ = loaded.end;
   snapshotEnd_ = loaded.snapshotEnd;
   writtenSeq_ = state_.lastSeq;
   phase_ = Phase::open;

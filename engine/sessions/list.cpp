@@ -10,7 +10,6 @@
 #include "engine/base/text.h"
 #include "engine/base/trace.h"
 #include "engine/sessions/log_load.h"
-#include "engine/sessions/log_reader.h"
 #include "engine/sessions/store_error.h"
 
 namespace tarv::sessions {
@@ -81,9 +80,7 @@ Result<IndexedSession> summarizeSession(const fs::Folder& root, const std::strin
   fs::Folder folder = TRY(named(fs::open(root, id, asFolder), lookupFailure));
   fs::File log = TRY(named(fs::openRegularFile(folder, "log.jsonl"), lookupFailure));
   fs::FileInfo info = TRY(named(fs::statFile(log)));
-  auto length = completeLength(log);
-  if (!length) return fail(length.error() == Error::Corrupt ? Error::Corrupt : fileFailure(length.error()));
-  LoadedLog loaded = TRY(loadSessionLog(log, *length));
+  LoadedLog loaded = TRY(loadSessionLog(log));
   IndexedSession entry{.id = id,
                        .workspace = loaded.state.text(SetKey::workspace).value_or(loaded.created.workspace),
                        .origin = loaded.created.workspace,

@@ -23,7 +23,8 @@ struct Tail {
   bool cutShort = false;  // by a damaged line older than the snapshot
 };
 
-Result<Tail> readTail(const fs::File& log, std::uint64_t firstEnd, std::uint64_t length) {
+Result<Tail> readTail(const fs::File& log, std::uint64_t firstEnd, std::uint64_t length,
+                      std::uint64_t& damagedAt) {
   Tail tail;
   LogTailReader reader(log, length);
   while (!tail.snapshot || !tail.messageMs) {
@@ -32,7 +33,10 @@ Result<Tail> readTail(const fs::File& log, std::uint64_t firstEnd, std::uint64_t
       tail.cutShort = true;
       break;
     }
-    if (!line) return fail(loadFailure(line.error()));
+    if (!line) {
+      damagedAt = reader.damagedAt();
+      return fail(loadFailure(line.error()));
+    }
     if (!*line || (*line)->offset < firstEnd) break;
     const RecordHead& head = (*line)->head;
     if (!head.kind) continue;
@@ -77,9 +81,8 @@ Result<SessionLogState> stateOf(const Tail& tail, std::uint64_t forkSeq) {
   return std::move(state);
 }
 
-}  // namespace
-
-Result<LoadedLog> loadSessionLog(const fs::File& log, std::uint64_t length) {
+// Up to `length`, which follows a line feed. `damagedAt` tells where a Corrupt log's bad line begins.
+Result<LoadedLog> load(const fs::File& log, std::uint64_t length, std::uint64_t& damagedAt) {
   LoadedLog loaded;
   LogReader first(log, {1, 0}, length);
   auto line = first.next();
@@ -92,7 +95,7 @@ Result<LoadedLog> loadSessionLog(const fs::File& log, std::uint64_t length) {
   std::uint64_t firstEnd = (*line)->end();
   std::uint64_t forkSeq = loaded.created.forkedFrom ? loaded.created.forkedFrom->seq : 0;
 
-  Tail tail = TRY(readTail(log, firstEnd, length));
+  Tail tail = TRY(readTail(log, firstEnd, length, damagedAt));
   LogPosition from{2, firstEnd};
   loaded.state.lastSeq = 1;
   if (tail.snapshot) {
@@ -106,7 +109,10 @@ Result<LoadedLog> loadSessionLog(const fs::File& log, std::uint64_t length) {
   LogReader reader(log, from, length);
   for (;;) {
     auto next = reader.next();
-    if (!next) return fail(loadFailure(next.error()));
+    if (!next) {
+      damagedAt = reader.damagedAt();
+      return fail(loadFailure(next.error()));
+    }
     if (!*next) return loaded;
     const RecordHead& head = (*next)->head;
     if (!head.kind) {
@@ -117,6 +123,28 @@ Result<LoadedLog> loadSessionLog(const fs::File& log, std::uint64_t length) {
     auto record = parseRecord(head);
     if (!record) return fail(Error::Corrupt);
     loaded.state.apply(*record, (*next)->position(), forkSeq);
+  }
+}
+
+}  // namespace
+
+Result<LoadedLog> loadSessionLog(const fs::File& log) {
+  constexpr unsigned newestVersion = 2;
+  auto end = soundEnd(log);
+  if (!end) return fail(loadFailure(end.error()));
+  if (end->version > newestVersion) return fail(Error::UnsupportedVersion);
+  for (;;) {
+    std::uint64_t damagedAt = 0;
+    auto loaded = load(log, end->length, damagedAt);
+    if (loaded) {
+      loaded->end = end->length;
+      loaded->version = end->version;
+      return loaded;
+    }
+    // Only what belongs to a turn that never ended may be given up.
+    if (loaded.error() != Error::Corrupt || damagedAt == 0 || TRY(holdsTurnEnd(log, damagedAt, end->length)))
+      return loaded;
+    end->length = damagedAt;
   }
 }
 

@@ -12,10 +12,13 @@ struct LoadedLog {
   std::uint64_t updatedMs = 0;  // latest message of the user, the model or a steering one
   SessionLogState state;
   std::uint64_t snapshotEnd = 0;  // offset just past the newest snapshot; 0 without one
+  std::uint64_t end = 0;          // where the log can be written on: the file may be longer
+  unsigned version = 1;
 };
 
-// Reads up to `length`, which follows a line feed (completeLength). Costs as much as the records after the
-// newest snapshot. Corrupt when the first line or one after that snapshot is damaged.
-Result<LoadedLog> loadSessionLog(const fs::File& log, std::uint64_t length);
+// Costs as much as the records after the newest snapshot. What a crash, a full disk or a power failure has
+// spoilt at the end is left out, unless a turn ended after it: that is Corrupt. UnsupportedVersion, file
+// errors.
+Result<LoadedLog> loadSessionLog(const fs::File& log);
 
 }  // namespace tarv::sessions

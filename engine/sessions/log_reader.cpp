@@ -67,7 +67,10 @@ Result<std::optional<LogLine>> LogTailReader::previous() {
         auto checked =
             check(std::string_view(buffer_).substr(start, unread - start), bufferOffset_ + start, expected_);
         // A sequence that would go on below 1 is refused by the next line's own head.
-        if (!checked || (checked->head.seq == 1 && checked->offset != 0)) return fail(Error::Corrupt);
+        if (!checked || (checked->head.seq == 1 && checked->offset != 0)) {
+          damagedAt_ = bufferOffset_ + start;
+          return fail(Error::Corrupt);
+        }
         expected_ = checked->head.seq - 1;
         end_ = checked->offset;
         return checked;
@@ -128,6 +131,26 @@ Result<LogEnd> soundEnd(const fs::File& log) {
     end.version = line->head.version;
   }
   return end;
+}
+
+Result<bool> holdsTurnEnd(const fs::File& log, std::uint64_t from, std::uint64_t to) {
+  std::string text;
+  for (std::uint64_t at = from; at < to;) {
+    std::size_t kept = text.size();
+    text.resize(kept + static_cast<std::size_t>(std::min<std::uint64_t>(to - at, blockBytes)));
+    std::size_t read = TRY(fs::readAllAt(log, std::span(text).subspan(kept), at));
+    if (read == 0) break;
+    text.resize(kept + read);
+    at += read;
+    std::size_t done = 0;
+    for (std::size_t feed; (feed = text.find('\n', done)) != std::string::npos; done = feed + 1) {
+      auto line = check(std::string_view(text).substr(done, feed + 1 - done), 0, 0);
+      if (line && (line->head.kindName == "turn_committed" || line->head.kindName == "turn_interrupted"))
+        return true;
+    }
+    text.erase(0, done);
+  }
+  return false;
 }
 
 }  // namespace tarv::sessions

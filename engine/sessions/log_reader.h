@@ -47,9 +47,9 @@ class LogTailReader {
   LogTailReader(const fs::File& file, std::uint64_t end, std::uint64_t expected = 0)
       : file_(file), end_(end), bufferOffset_(end), expected_(expected) {}
 
-  // Nothing at the beginning of the file. Corrupt: damagedAt() tells where the bad line ends.
+  // Nothing at the beginning of the file. Corrupt: damagedAt() tells where the bad line begins.
   Result<std::optional<LogLine>> previous();
-  std::uint64_t damagedAt() const { return end_; }
+  std::uint64_t damagedAt() const { return damagedAt_; }
 
  private:
   const fs::File& file_;
@@ -57,6 +57,7 @@ class LogTailReader {
   std::string buffer_;
   std::uint64_t bufferOffset_;
   std::uint64_t expected_;
+  std::uint64_t damagedAt_ = 0;
 };
 
 // The length of the file up to its last line feed. Corrupt when there is none within the length of two lines.
@@ -69,5 +70,8 @@ struct LogEnd {
 // Where a log can be written on: before an unfinished last line, and before the first of the last three lines
 // that a crash or the disk has spoilt.
 Result<LogEnd> soundEnd(const fs::File& log);
+
+// Whether a turn ends in that part of the log, as far as its lines can be read.
+Result<bool> holdsTurnEnd(const fs::File& log, std::uint64_t from, std::uint64_t to);
 
 }  // namespace tarv::sessions
