@@ -21,6 +21,10 @@ else()
   add_link_options(-Wl,--gc-sections -Wl,--as-needed -static-libstdc++ -static-libgcc)
 endif()
 
+if(TARV_FUZZ)
+  add_compile_options(-fsanitize-coverage=trace-pc,trace-cmp)
+endif()
+
 find_program(CCACHE ccache)
 if(CCACHE)
   # The precompiled header and absolute paths must not keep checkouts from sharing one cache.

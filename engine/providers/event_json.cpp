@@ -27,8 +27,11 @@ const char* skipRun(const char* at, const char* end) {
 }  // namespace
 
 Field Field::operator[](std::string_view name) const {
-  for (const auto [key, value] : members()) {
-    if (key == name) return value;
+  if (!is(json::Kind::object)) return {};
+  for (const Node* member = node_ + 1; member != node_ + node_->span; member += 1 + member[1].span) {
+    if (member->length == name.size() && std::memcmp(member->data, name.data(), name.size()) == 0) {
+      return Field(member + 1);
+    }
   }
   return {};
 }
@@ -86,6 +89,10 @@ Field::Members Field::members() const {
   return members;
 }
 
+inline void EventJson::skipBlanks() {
+  while (at_ != end_ && (*at_ == ' ' || *at_ == '\n' || *at_ == '\r' || *at_ == '\t')) ++at_;
+}
+
 Result<Field> EventJson::parse(std::string_view text, std::size_t depth) {
   depth_ = depth;
   at_ = text.data();
@@ -102,10 +109,6 @@ Result<Field> EventJson::parse(std::string_view text, std::size_t depth) {
   if (error == Error::SyntaxError && json::textNestsDeeperThan(text, depth)) error = Error::TooDeep;
   if (error != Error::None) return fail(error);
   return Field(nodes_.data());
-}
-
-void EventJson::skipBlanks() {
-  while (at_ != end_ && (*at_ == ' ' || *at_ == '\n' || *at_ == '\r' || *at_ == '\t')) ++at_;
 }
 
 Error EventJson::parseValue(std::size_t depth) {
