@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/auth/status.h"
 #include "engine/config/test_home.h"
 
 namespace tarv {
@@ -57,6 +58,33 @@ TEST_F(Credentials, KeysHaveALimit) {
   home.write(".tarv/api-key", longest + "\n\n");
   EXPECT_EQ(resolve(ProviderKind::gateway).failure->error, Error::StoredKeyUnreadable);
   EXPECT_EQ(resolve(ProviderKind::gateway).storedKey, Source::unreadable);
+}
+
+TEST_F(Credentials, TheStatusSaysWhatToDo) {
+  const auto missing = [](const CredentialRequest& request) {
+    return auth::summarizeStatus(request).missing.value_or("");
+  };
+  EXPECT_EQ(missing({}),
+            "tarv needs access to Quorvel AI Gateway. Run tarv login to sign in, tarv login quorvel "
+            "--api-key to use an "
+            "API key, or set AI_GATEWAY_API_KEY.");
+  EXPECT_EQ(missing({.provider = {ProviderKind::codex, {}, {}}}),
+            "tarv needs a Codex subscription login for this model. Run tarv login codex.");
+  ConfiguredProvider connection{.name = "c", .auth = ConnectionAuth::bearer, .authEnv = "TEST_UNSET"};
+  const CredentialRequest custom{.provider = {ProviderKind::custom, "c", {}}, .connection = &connection};
+  EXPECT_EQ(missing(custom),
+            "The configured provider credential is unavailable. Check the connection's auth in "
+            "~/.tarv/settings.json; no "
+            "other provider was selected.");
+  connection.modName = "m";
+  EXPECT_NE(missing(custom).find("auth in mod m; no"), std::string::npos);
+  home.write(".tarv/gemini-api-key", "key", 0644);
+  EXPECT_EQ(missing({.provider = {ProviderKind::google, {}, {}}}),
+            "Saved credential storage is unavailable. Check the saved credential, then retry.");
+  home.set("AI_GATEWAY_API_KEY", "key");
+  const CredentialStatus status = auth::summarizeStatus({});
+  EXPECT_EQ(status.available, CredentialKind::aiGatewayApiKey);
+  EXPECT_TRUE(status.gateway && !status.missing && !status.codex);
 }
 
 }  // namespace

@@ -64,10 +64,11 @@ Result<> storedKey::write(Key key, const SecretString& secret) {
     log::trace("auth", "stored key not saved step={} err={}", step, errorName(error));
     return fail(Error::StoredKeyWriteFailed);
   };
-  if (secret.empty() || secret.view().size() > mostBytes) return fail(Error::StoredKeyWriteFailed);
+  const std::string_view text = text::trim(secret.view());
+  if (text.empty() || text.size() > mostBytes) return fail(Error::StoredKeyWriteFailed);
   const auto home = openHome(HomeDir::Access::own);
   if (!home) return failed("home", home.error());
-  const auto written = durable::writeFileAtomic(home->folder, fileName(key), secret.view());
+  const auto written = durable::writeFileAtomic(home->folder, fileName(key), text);
   if (!written) return failed("replace", written.error());
   return {};
 }

@@ -1,0 +1,196 @@
+#include "engine/auth/status.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "engine/base/clock.h"
+#include "engine/base/text.h"
+#include "engine/config/provider_errors.h"
+#include "engine/config/settings_file.h"
+
+namespace tarv::auth {
+namespace {
+
+using Source = CredentialResolution::Source;
+
+// The error whose sentence answers a failure; None when the user only has to sign in again.
+Error classify(Error error) {
+  switch (error) {
+    case Error::AccessDenied:
+    case Error::ExpiredToken:
+    case Error::InvalidClient:
+    case Error::InvalidGrant:
+    case Error::NoRefreshToken:
+    case Error::CredentialRefreshRejected:
+    case Error::CredentialRefreshUnavailable:
+      return Error::None;
+    case Error::GoogleSignInRequired:
+    case Error::GoogleSessionDamaged:
+    case Error::GoogleSessionTooLarge:
+    case Error::InvalidGoogleSession:
+    case Error::GoogleSessionTooManyAccounts:
+      return error;
+    case Error::DurablePathUnsafe:
+    case Error::PrivateStatePermissionsUnsupported:
+    case Error::StoredKeyInsecure:
+    case Error::StoredKeyUnreadable:
+    case Error::HomeNotSet:
+    case Error::CredentialStorageUnavailable:
+    case Error::InvalidChatGptAuthSession:
+    case Error::InvalidGrokAuthSession:
+    case Error::InsecureAuthFile:
+    case Error::InvalidAuthSession:
+    case Error::GoogleClientNotConfigured:
+    case Error::GoogleOAuthUnavailable:
+      return Error::CredentialStorageUnavailable;
+    case Error::CredentialRefreshPersistenceUncertain:
+    case Error::DurableReplacePreRenameFailed:
+    case Error::DurableReplacePostRenameFailed:
+    case Error::CredentialPersistenceFailed:
+      return Error::CredentialRefreshPersistenceUncertain;
+    case Error::CredentialAuthorityChanged:
+    case Error::SessionChanged:
+    case Error::ChatGptAccountChanged:
+    case Error::GrokAccountChanged:
+    case Error::GoogleAccountChanged:
+      return Error::CredentialAuthorityChanged;
+    default:
+      return errorName(error).starts_with("GatewayEndpoint") ? error
+                                                             : Error::CredentialTemporarilyUnavailable;
+  }
+}
+
+// The source that the sentence is about: the user's choice where the provider knows it, else the provider's
+// own.
+std::optional<CredentialKind> sourceInQuestion(const CredentialRequest& request) {
+  const auto& selected = request.selected;
+  switch (request.provider.kind) {
+    case ProviderKind::gateway:
+      return selected && *selected <= CredentialKind::storedKey ? selected : std::nullopt;
+    case ProviderKind::codex:
+      return CredentialKind::chatgptSubscription;
+    case ProviderKind::grok:
+      return CredentialKind::grokSubscription;
+    case ProviderKind::google:
+      return selected == CredentialKind::googleSubscription ? selected : CredentialKind::geminiApiKey;
+    case ProviderKind::custom:
+      return CredentialKind::configured;
+  }
+  return {};
+}
+
+std::string configuredText(const ConfiguredProvider* connection) {
+  const std::string place = !connection           ? fmt::format("{} or its mod", settings::fileLabel())
+                            : connection->modName ? fmt::format("mod {}", *connection->modName)
+                                                  : settings::fileLabel();
+  return fmt::format(
+      "The configured provider credential is unavailable. Check the connection's auth in {}; no other "
+      "provider was "
+      "selected.",
+      place);
+}
+
+std::string missingText(const CredentialRequest& request, const CredentialResolution& resolution) {
+  const auto source = sourceInQuestion(request);
+  if (!source) {
+    return "tarv needs access to Quorvel AI Gateway. Run tarv login to sign in, tarv login quorvel --api-key "
+           "to use an "
+           "API key, or set AI_GATEWAY_API_KEY.";
+  }
+  switch (*source) {
+    case CredentialKind::quorvelOidcToken:
+    case CredentialKind::aiGatewayApiKey: {
+      const std::string_view variable =
+          *source == CredentialKind::aiGatewayApiKey ? "AI_GATEWAY_API_KEY" : "QUORVEL_OIDC_TOKEN";
+      return fmt::format(
+          "{0} is selected but unavailable. Set {0} before starting tarv; no other credential was selected.",
+          variable);
+    }
+    case CredentialKind::tarvLogin:
+      return resolution.savedLogin == Source::unreadable
+                 ? "The saved tarv login could not be loaded. Run tarv login to repair this source; no other "
+                   "credential "
+                   "was selected."
+                 : "tarv login is selected but unavailable. Run tarv login to reconnect; no other credential "
+                   "was "
+                   "selected.";
+    case CredentialKind::storedKey:
+      return "A stored API key is selected but unavailable. Start tarv and open /provider to choose an "
+             "available "
+             "credential; no other credential was selected.";
+    case CredentialKind::chatgptSubscription:
+      return "tarv needs a Codex subscription login for this model. Run tarv login codex.";
+    case CredentialKind::grokSubscription:
+      return "tarv needs a Grok subscription login for this model. Run tarv login grok.";
+    case CredentialKind::geminiApiKey:
+      return "Gemini API key is unavailable. Set GEMINI_API_KEY; no other credential was selected.";
+    case CredentialKind::googleSubscription:
+      return "Google AI Ultra plan is not signed in; no other credential was selected.";
+    case CredentialKind::hostManaged:
+    case CredentialKind::configured:
+      break;
+  }
+  return configuredText(request.connection);
+}
+
+// A team's name as status lines may show it.
+bool isLabel(const std::optional<std::string>& text) {
+  return text && !text->empty() && text->size() <= 128 &&
+         std::ranges::all_of(*text, [](char c) { return text::isWordChar(c) || c == '-'; });
+}
+
+bool isPresent(CredentialKind kind) {
+  return probeSource(kind) == Presence::present;
+}
+
+}  // namespace
+
+std::optional<std::string> describeMissingCredential(const CredentialRequest& request,
+                                                     const CredentialResolution& resolution) {
+  if (resolution.credential) return {};
+  if (resolution.storedKey == Source::unreadable) {
+    return request.selected == CredentialKind::storedKey
+               ? "The selected stored API key could not be read from profile file. Start tarv and open "
+                 "/provider to "
+                 "choose an available credential; no other credential was selected."
+               : "tarv could not read the stored API key from profile file. A key may be saved but "
+                 "unreadable. Set "
+                 "TARV_TRACE_LOG for the failing step, or set AI_GATEWAY_API_KEY.";
+  }
+  if (resolution.failure) {
+    Error error = classify(resolution.failure->error);
+    const bool google = resolution.failure->kind == CredentialKind::googleSubscription;
+    if (google && error == Error::None) error = Error::GoogleSignInRequired;
+    if (auto text = providers::runFailureText(error)) return text;
+  }
+  return missingText(request, resolution);
+}
+
+CredentialStatus summarizeStatus(const CredentialRequest& request) {
+  CredentialRequest offline = request;
+  offline.allowRefresh = false;
+  const auto resolved = resolveCredential(offline);
+  const CredentialResolution resolution = resolved ? *resolved : CredentialResolution();
+
+  CredentialStatus status;
+  status.codex = isPresent(CredentialKind::chatgptSubscription);
+  status.grok = isPresent(CredentialKind::grokSubscription);
+  status.google = isPresent(CredentialKind::googleSubscription) || isPresent(CredentialKind::geminiApiKey);
+  constexpr CredentialKind gatewayKinds[] = {CredentialKind::quorvelOidcToken,
+                                             CredentialKind::aiGatewayApiKey, CredentialKind::tarvLogin,
+                                             CredentialKind::storedKey};
+  status.gateway = std::ranges::any_of(gatewayKinds, isPresent);
+  status.missing = describeMissingCredential(request, resolution);
+  if (!resolution.credential) return status;
+
+  const Credential& credential = *resolution.credential;
+  status.available = credential.kind;
+  status.expired = credential.refreshAtMs && *credential.refreshAtMs <= clock::nowMs();
+  status.team = isLabel(credential.teamSlug) ? credential.teamSlug
+                : isLabel(credential.teamId) ? credential.teamId
+                                             : std::nullopt;
+  return status;
+}
+
+}  // namespace tarv::auth
