@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 
 #include "engine/base/error_text.h"
-#include "engine/base/home.h"
 #include "engine/base/trace.h"
+#include "engine/config/provider_errors.h"
 
 namespace tarv::cli {
 namespace {
@@ -14,22 +14,9 @@ constexpr int hungUp = 129;
 constexpr int readerGone = 141;
 
 std::string explain(Error error) {
-  // LATER: errors of custom connections name the connection and its settings key.
-  switch (error) {
-    case Error::CodexModelNotSelected:
-      return "no Codex model is selected; run `tarv provider codex` to choose one, or set a model for this "
-             "run with --model or TARV_MODEL";
-    case Error::GrokModelNotSelected:
-      return "no Grok model is selected; run `tarv provider grok` to choose one, or set a model for this run "
-             "with --model or TARV_MODEL";
-    case Error::ConfiguredModelNotSelected:
-      return fmt::format(
-          "no model is selected for this connection; save one under \"models\" in {}/settings.json, or set a "
-          "model for this run with --model or TARV_MODEL",
-          home::homeWord());
-    default:
-      return errorMessage(error);
-  }
+  if (auto cause = providers::describeConfigError(error)) return std::move(*cause);
+  if (auto advice = providers::runFailureText(error)) return std::move(*advice);
+  return errorMessage(error);
 }
 
 }  // namespace

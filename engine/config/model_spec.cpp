@@ -82,7 +82,8 @@ Result<std::vector<EffortRequest>> parseEfforts(const json::Value& value, Protoc
       if (member.key.size() > 64) return fail(Error::LimitExceeded);
       const auto effort = settings::parseAutoOrName(member.key);
       if (!effort || effort->automatic()) return fail(Error::InvalidEffortLevel);
-      efforts.push_back({member.key, TRY(parseRequestFields(member.value, protocol, path))});
+      auto fields = TRY(parseRequestFields(member.value, protocol, path));
+      efforts.push_back({member.key, std::move(fields)});
       return {};
     }));
   }
