@@ -3,8 +3,22 @@
 
 #include "engine/agent/turn_state.h"
 
-namespace tarv::turn {
+namespace tarv {
 
-ModelCallRequest assembleRequest(const TurnState& state);
+// What earlier answers and failures ask of the next request.
+struct RequestTuning {
+  bool withoutFast = false;
+  bool withoutEffortChange = false;
+  bool languageRetry = false;                // the last answer came in another language
+  bool lowEffort = false;                    // after an answer that was cut while thinking
+  std::optional<std::uint32_t> outputLimit;  // raised after a cut answer
+  std::string_view instruction;              // on what became of an answer that broke off
+};
 
-}  // namespace tarv::turn
+namespace turn {
+
+// Error: UltrafastUnavailable.
+Result<ModelCallRequest> assembleRequest(const TurnState& turn, const RequestTuning& tuning);
+
+}  // namespace turn
+}  // namespace tarv

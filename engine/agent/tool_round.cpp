@@ -12,24 +12,30 @@ Result<std::vector<ToolCall>> ToolRunner::prepare(std::vector<ToolCall> calls, c
 }
 
 // LATER: admission, parallel groups, guards and results cut to their limit.
-Result<ToolRound> ToolRunner::run(const std::vector<ToolCall>& calls) {
+Result<ToolRound> ToolRunner::run(const std::vector<ToolCall>& calls, const CancelToken& cancel) {
   ToolRound round;
+  const TurnHost& host = setup_.host;
+  const auto tell = [&](const ToolEvent& event) {
+    if (host.toolEvent) host.toolEvent(event);
+  };
   for (const ToolCall& call : calls) {
-    ToolResult result{.callId = call.id, .toolName = call.name, .createdAtMs = clock::nowMs()};
-    ToolEvent event{.turnId = setup_.turnId, .callId = call.id, .toolName = call.name};
-    if (setup_.cancel.cancelled()) {
-      round.cancelled = true;
-      result.output = "Cancelled";
-      result.failed = true;
-      round.results.push_back(std::move(result));
+    ToolEvent event{
+        .turnId = setup_.turnId, .callId = call.id, .toolName = call.name, .arguments = call.arguments};
+    if (host.describeCall) event.title = host.describeCall(call);
+    round.cancelled = round.cancelled || cancel.cancelled();
+    if (!round.cancelled) tell(event);
+    event.kind = ToolEvent::Kind::ended;
+
+    Result<ToolRunResult> run = fail(Error::UnsupportedTool);
+    if (host.executeTool && !round.cancelled) run = host.executeTool(call, {});
+    if (cancel.cancelled() && (round.cancelled || (!run && run.error() == Error::Cancelled))) {
+      if (!std::exchange(round.cancelled, true)) round.openCall = call.id;
+      event.outcome = ToolOutcome::cancelled;
+      tell(event);
       continue;
     }
-    event.arguments = call.arguments;
-    if (setup_.host.describeCall) event.title = setup_.host.describeCall(call);
-    if (setup_.host.toolEvent) setup_.host.toolEvent(event);
 
-    Result<ToolRunResult> run = setup_.host.executeTool ? setup_.host.executeTool(call, {})
-                                                        : Result<ToolRunResult>(fail(Error::UnsupportedTool));
+    ToolResult result{.callId = call.id, .toolName = call.name, .createdAtMs = clock::nowMs()};
     if (run) {
       result.output = std::move(run->output.text);
       result.failed = run->output.failed;
@@ -40,18 +46,13 @@ Result<ToolRound> ToolRunner::run(const std::vector<ToolCall>& calls) {
       if (!run->modelNote.empty())
         round.notes.push_back({.role = Role::user, .injected = true, .text = std::move(run->modelNote)});
     } else {
-      if (run.error() == Error::Cancelled && setup_.cancel.cancelled()) round.cancelled = true;
       result.output = fmt::format("{} failed: {}", call.name, errorName(run.error()));
       result.failed = true;
     }
     result.outputBytes = result.output.size();
-
-    event.kind = ToolEvent::Kind::ended;
-    event.outcome = round.cancelled ? ToolOutcome::cancelled
-                    : result.failed ? ToolOutcome::failed
-                                    : ToolOutcome::completed;
+    event.outcome = result.failed ? ToolOutcome::failed : ToolOutcome::completed;
     event.text = result.displayOutput.value_or(result.output);
-    if (setup_.host.toolEvent) setup_.host.toolEvent(event);
+    tell(event);
     round.results.push_back(std::move(result));
   }
   return round;

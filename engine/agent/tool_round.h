@@ -19,11 +19,11 @@ struct ToolRoundSetup {
   TurnHost& host;
   const TurnOptions& options;
   std::uint64_t turnId;
-  CancelToken cancel;
 };
 
 struct ToolRound {
-  // Of each call one result, in the order of the calls: also when it was refused, failed or was cancelled.
+  // Of each call one result, in the order of the calls, also when it was refused or failed. After a cancel
+  // only of those that had ended.
   std::vector<ToolResult> results;
   std::vector<ModelMessage> notes;  // for the model, after the results
   std::vector<FileChange> files;
@@ -35,7 +35,8 @@ struct ToolRound {
     std::string message;  // for the user
   };
   std::optional<Stop> stop;
-  bool cancelled = false;  // the user's cancel ended the round
+  bool cancelled = false;               // the user's cancel ended the round
+  std::optional<std::string> openCall;  // the id of the call that ran then
 };
 
 // Lives as long as its turn: it remembers what has failed before.
@@ -48,7 +49,7 @@ class ToolRunner {
   Result<std::vector<ToolCall>> prepare(std::vector<ToolCall> calls, const Conversation& conversation);
 
   // Runs the calls that prepare() gave. An error ends the turn.
-  Result<ToolRound> run(const std::vector<ToolCall>& calls);
+  Result<ToolRound> run(const std::vector<ToolCall>& calls, const CancelToken& cancel);
 
  private:
   ToolRoundSetup setup_;

@@ -1,6 +1,7 @@
 // One turn of the agent: what it is asked, how it may work, how it ended.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <optional>
 #include <span>
@@ -35,8 +36,24 @@ struct TurnOptions {
   std::uint64_t maxSteps = 0;             // model answers of one turn; 0: no limit
   std::uint64_t maxToolResultBytes = 32768;
   std::uint8_t autoCompactPercent = 65;
+  std::optional<std::uint64_t> retryBudgetMs;  // for all tries of one model call; absent: as long as it takes
+  bool languageControl = true;                 // answers keep to the language of the prompt
   std::string sessionId;
   bool subagent = false;
+};
+
+// What a user does about a turn that waits for them. Any thread may set it.
+class TurnSignals {
+ public:
+  void continueNow() { continue_ = true; }
+  void signInClosed() { signInClosed_ = true; }
+
+  bool takeContinue() { return continue_.exchange(false); }
+  bool takeSignInClosed() { return signInClosed_.exchange(false); }
+
+ private:
+  std::atomic<bool> continue_ = false;
+  std::atomic<bool> signInClosed_ = false;
 };
 
 struct TurnRequest {
@@ -44,6 +61,7 @@ struct TurnRequest {
   UserInput prompt;
   std::span<const ConversationFrame> history;  // lent
   CancelToken cancel;
+  TurnSignals* signals = nullptr;  // null: nobody is there, and a turn that needs somebody ends
 };
 
 struct TurnResult {

@@ -1,35 +1,44 @@
 #include "engine/agent/turn_driver.h"
 
-#include "engine/agent/model_call.h"
-#include "engine/agent/request.h"
+#include <fmt/format.h>
+
+#include "engine/agent/steering.h"
+#include "engine/base/text.h"
 #include "engine/conversation/history_messages.h"
 
 namespace tarv {
 namespace {
 
-Shared<ProviderReplay> replayOf(const ModelRef& model, std::string parts) {
+Shared<ProviderReplay> replayOf(const TurnState& turn, std::string parts) {
   if (parts.empty()) return {};
-  return ProviderReplay{.source = model, .parts = std::move(parts)};
+  return ProviderReplay{.source = turn.options.model, .parts = std::move(parts)};
+}
+
+bool isBlank(std::string_view text) {
+  return text::trim(text).empty();
+}
+
+ModelStep stepOf(const TurnState& turn, ModelReply& reply) {
+  ModelStep step{.calls = std::move(reply.calls), .replay = replayOf(turn, std::move(reply.replay))};
+  if (!reply.text.empty()) step.assistant = std::move(reply.text);
+  return step;
 }
 
 }  // namespace
 
-TurnDriver::TurnDriver(TurnState& state)
-    : state_(state),
-      tools_({.host = state.host, .options = state.options, .turnId = state.id, .cancel = state.cancel}) {}
+TurnDriver::TurnDriver(TurnState& turn)
+    : turn_(turn), model_(turn), tools_({.host = turn.host, .options = turn.options, .turnId = turn.id}) {}
 
 Ending TurnDriver::run() {
   while (true) {
-    Result<std::optional<Ending>> step = runStep();
-    if (!step) {
-      if (step.error() == Error::Cancelled && state_.cancel.cancelled())
-        return {.reason = "interrupted", .end = TurnEnd::interrupted, .stop = StopReason::cancelled};
-      return Ending::failed(step.error());
-    }
+    Result<MaybeEnding> step = runStep();
+    const bool counted = step.has_value();
+    if (!step && step.error() == Error::Cancelled && turn_.cancel.cancelled()) step = onCancel();
+    if (!step) return {.reason = "error", .end = TurnEnd::failed, .error = step.error()};
+    if (counted) ++turn_.steps;
     if (*step) return std::move(**step);
 
-    ++state_.steps;
-    if (state_.options.maxSteps != 0 && state_.steps >= state_.options.maxSteps) {
+    if (turn_.options.maxSteps != 0 && turn_.steps >= turn_.options.maxSteps) {
       return {.reason = "step_limit",
               .message = "Agent step limit reached; continue with a follow-up prompt if needed.",
               .stop = StopReason::maxTurnRequests};
@@ -37,47 +46,166 @@ Ending TurnDriver::run() {
   }
 }
 
-// Nothing when the turn goes on.
-Result<std::optional<Ending>> TurnDriver::runStep() {
-  TRY(checkCancelled(state_.cancel));
-  ModelReply reply = TRY(askModel());
-  if (!reply.calls.empty()) return runTools(std::move(reply));
-  ++state_.steps;
+// From a request to what became of its answer.
+Result<TurnDriver::MaybeEnding> TurnDriver::runStep() {
+  if (MaybeEnding ending = TRY(beginStep())) return ending;
+  RequestTuning tuning;
+  cuts_.tune(tuning);
+  ModelAnswer answer = TRY(model_.ask(tuning));
+  if (auto* ending = std::get_if<Ending>(&answer)) return std::move(*ending);
+
+  Answer& got = std::get<Answer>(answer);
+  if (got.reply.finish == FinishReason::length) return takeCutReply(std::move(got));
+  cuts_.replyWasWhole();
+  if (!got.reply.calls.empty()) return runTools(std::move(got.reply));
+  return takeFinalAnswer(std::move(got.reply));
+}
+
+Result<TurnDriver::MaybeEnding> TurnDriver::beginStep() {
+  TRY(checkCancelled(turn_.cancel));
+  TakenSteering taken = TRY(turn::takeSteering(turn_, SteeringBoundary::model));
+  if (taken.decision == SteeringDecision::handoff)
+    return Ending{.reason = "steering_handoff", .end = TurnEnd::interrupted};
+  if (taken.decision == SteeringDecision::continueTurn) turn::addSteering(turn_, std::move(taken));
+  return std::nullopt;
+}
+
+Result<TurnDriver::MaybeEnding> TurnDriver::runTools(ModelReply reply, std::string promptAfterwards) {
+  nudged_ = false;
+  silentSteps_ = isBlank(reply.text) ? silentSteps_ + 1 : 0;
+  if (silentSteps_ == 0) turn::breakAnswer(turn_);
+  reply.calls = TRY(tools_.prepare(std::move(reply.calls), turn_.messages));
+  const std::vector<ToolCall> calls = reply.calls;
+  turn::keepAnswer(turn_, stepOf(turn_, reply));
+  // From here on a crash leaves a trace of the calls.
+  if (turn_.host.saveStep) TRY(turn_.host.saveStep(turn_.record));
+
+  ToolRound round = TRY(tools_.run(calls, turn_.cancel));
+  turn_.usage.add(round.usage);
+  std::ranges::move(round.files, std::back_inserter(turn_.record.turn.files));
+  if (round.cancelled) forgetOpenCalls(round);
+  for (const ToolResult& result : round.results) turn_.messages.push_back(history::toolMessage(result));
+  for (ModelMessage& note : round.notes) history::append(turn_.messages, std::move(note));
+  if (!round.results.empty()) turn_.record.turn.steps.back().results = std::move(round.results);
+  if (round.cancelled) return fail(Error::Cancelled);
+
+  if (turn_.host.saveStep) TRY(turn_.host.saveStep(turn_.record));
+  if (!promptAfterwards.empty()) turn::tellModel(turn_, std::move(promptAfterwards));
+  if (!round.stop) return std::nullopt;
+  return stopUnlessSteered({.reason = round.stop->reason, .message = round.stop->message});
+}
+
+// A call without a result can't stand in a conversation. The one that ran is told by the session's record.
+void TurnDriver::forgetOpenCalls(const ToolRound& round) {
+  ModelStep& step = turn_.record.turn.steps.back();
+  const auto ended = [&](const ToolCall& call) {
+    return std::ranges::find(round.results, call.id, &ToolResult::callId) != round.results.end();
+  };
+  for (const ToolCall& call : step.calls) {
+    if (call.id == round.openCall) turn_.openCall = call;
+  }
+  if (std::ranges::all_of(step.calls, ended)) return;
+  std::erase_if(step.calls, std::not_fn(ended));
+  step.replay.reset();
+  ModelMessage said = turn_.messages.back();
+  turn_.messages.pop_back();
+  said.calls = step.calls;
+  said.replay.reset();
+  if (said.calls.empty()) turn_.record.turn.steps.pop_back();
+  if (!said.calls.empty() || !said.text.empty()) turn_.messages.push_back(std::move(said));
+}
+
+Result<TurnDriver::MaybeEnding> TurnDriver::takeFinalAnswer(ModelReply reply) {
+  const bool blank = isBlank(reply.text) && carriedText_.empty();
+  if (blank && reply.finish == FinishReason::other) return takeEmptyReply(reply);
+  nudged_ = false;
+  if (blank && silentSteps_ >= 2 && !askedForSummary_ && turn_.stepLeft()) {
+    askedForSummary_ = true;
+    if (!reply.replay.empty()) turn::keepAnswer(turn_, stepOf(turn_, reply));
+    turn::tellModel(turn_, "Summarize what you just did.");
+    return std::nullopt;
+  }
+  if (blank) reply.text = "Done.";
+
+  turn::breakAnswer(turn_);
+  if (turn_.stepLeft()) {
+    TakenSteering taken = TRY(turn::takeSteering(turn_, SteeringBoundary::finalizing));
+    if (taken.decision == SteeringDecision::continueTurn) {
+      turn::keepAnswer(turn_, stepOf(turn_, reply));
+      turn::addSteering(turn_, std::move(taken));
+      return std::nullopt;
+    }
+  }
   return Ending{.reason = "assistant",
                 .answer = std::move(reply.text),
-                .replay = replayOf(state_.options.model, std::move(reply.replay))};
+                .carried = std::move(carriedText_),
+                .replay = replayOf(turn_, std::move(reply.replay))};
 }
 
-Result<ModelReply> TurnDriver::askModel() {
-  auto outcome = TRY(turn::callModel(state_, turn::assembleRequest(state_)));
-  if (auto* reply = std::get_if<ModelReply>(&outcome)) return std::move(*reply);
-  return fail(Error::ModelError);
-}
-
-Result<std::optional<Ending>> TurnDriver::runTools(ModelReply reply) {
-  std::vector<ToolCall> calls = TRY(tools_.prepare(std::move(reply.calls), state_.messages));
-  ModelMessage said{.role = Role::assistant,
-                    .text = std::move(reply.text),
-                    .calls = calls,
-                    .replay = replayOf(state_.options.model, std::move(reply.replay))};
-  ModelStep& step = state_.record.turn.steps.emplace_back();
-  if (!said.text.empty()) step.assistant = said.text;
-  step.calls = calls;
-  step.replay = said.replay;
-  state_.messages.push_back(std::move(said));
-  // From here on a crash leaves a trace of the calls.
-  if (state_.host.saveStep) TRY(state_.host.saveStep(state_.record));
-
-  ToolRound round = TRY(tools_.run(calls));
-  for (const ToolResult& result : round.results) state_.messages.push_back(history::toolMessage(result));
-  for (ModelMessage& note : round.notes) state_.messages.push_back(std::move(note));
-  step.results = std::move(round.results);
-  std::ranges::move(round.files, std::back_inserter(state_.record.turn.files));
-  state_.usage.add(round.usage);
-  if (round.cancelled) return fail(Error::Cancelled);
-  if (state_.host.saveStep) TRY(state_.host.saveStep(state_.record));
-  if (round.stop) return Ending{.reason = round.stop->reason, .message = round.stop->message};
+Result<TurnDriver::MaybeEnding> TurnDriver::takeEmptyReply(const ModelReply& reply) {
+  const bool nudge = !std::exchange(nudged_, true) && turn_.stepLeft();
+  log::event(turn_.trace(), "agent", nudge ? "empty_reply_nudge" : "empty_reply_failed",
+             "provider_finish_reason={}", reply.rawFinish);
+  const std::string notice =
+      reply.rawFinish.empty()
+          ? "The model stopped without a reply (finish reason: other). "
+          : fmt::format("The model stopped without a reply (provider reason: {}). ", reply.rawFinish);
+  if (!nudge)
+    return stopUnlessSteered(
+        {.reason = "empty_reply", .message = notice + "Continue with a follow-up prompt if needed."});
+  turn::sayOperational(turn_, notice + "Asking it to continue.");
+  turn::tellModel(
+      turn_,
+      "Your last reply had no text and no tool call. Continue the task: call the next tool you need, "
+      "or give your final answer.");
   return std::nullopt;
+}
+
+Result<TurnDriver::MaybeEnding> TurnDriver::takeCutReply(Answer answer) {
+  ModelReply& reply = answer.reply;
+  CutPlan plan = cuts_.plan(turn_, reply, answer.begunCalls);
+  if (plan.action == CutAction::stop) {
+    Ending ending{.reason = "provider_length",
+                  .answer = reply.text,
+                  .carried = std::move(carriedText_),
+                  .message = std::move(plan.notice),
+                  .stop = StopReason::maxTokens};
+    return stopUnlessSteered(std::move(ending));
+  }
+  turn::sayOperational(turn_, plan.notice);
+  if (plan.action == CutAction::runCompleteCalls) {
+    reply.calls = std::move(plan.completeCalls);
+    TRY(turn::fitReplay(turn_, reply, true));
+    return runTools(std::move(reply), std::move(plan.prompt));
+  }
+  if (plan.action == CutAction::continueText) carriedText_ += reply.text;
+  reply.calls.clear();
+  reply.replay.clear();
+  if (!isBlank(reply.text)) turn::keepAnswer(turn_, stepOf(turn_, reply));
+  turn::tellModel(turn_, std::move(plan.prompt));
+  return std::nullopt;
+}
+
+// What the user has written meanwhile may be just what the model needs.
+Result<TurnDriver::MaybeEnding> TurnDriver::stopUnlessSteered(Ending ending) {
+  if (!turn_.stepLeft()) return ending;
+  TakenSteering taken = TRY(turn::takeSteering(turn_, SteeringBoundary::finalizing));
+  if (taken.decision != SteeringDecision::continueTurn) return ending;
+  turn::addSteering(turn_, std::move(taken), ending.answer);
+  return std::nullopt;
+}
+
+// The user may have interrupted the turn only to say something.
+Result<TurnDriver::MaybeEnding> TurnDriver::onCancel() {
+  const std::string partial = model_.takePartialText();
+  TakenSteering taken = TRY(turn::takeSteering(turn_, SteeringBoundary::cancelled));
+  if (taken.decision == SteeringDecision::continueTurn) {
+    turn::addSteering(turn_, std::move(taken), partial);
+    turn_.openCall.reset();
+    return std::nullopt;
+  }
+  return Ending{
+      .reason = "interrupted", .end = TurnEnd::interrupted, .answer = partial, .stop = StopReason::cancelled};
 }
 
 }  // namespace tarv

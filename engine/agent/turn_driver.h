@@ -1,25 +1,41 @@
 // The turn loop: asks the model, runs the tools that it calls, and asks again until there is an answer.
 #pragma once
 
+#include "engine/agent/cut_reply.h"
+#include "engine/agent/model_caller.h"
 #include "engine/agent/tool_round.h"
-#include "engine/agent/turn_state.h"
 
 namespace tarv {
 
 class TurnDriver {
  public:
-  explicit TurnDriver(TurnState& state);
+  explicit TurnDriver(TurnState& turn);
 
   // Goes from the prompt to whatever ends the turn. The caller finishes it.
   Ending run();
 
  private:
-  Result<std::optional<Ending>> runStep();
-  Result<ModelReply> askModel();
-  Result<std::optional<Ending>> runTools(ModelReply reply);
+  using MaybeEnding = std::optional<Ending>;  // nothing: the turn goes on
 
-  TurnState& state_;
+  Result<MaybeEnding> beginStep();
+  Result<MaybeEnding> runStep();
+  Result<MaybeEnding> runTools(ModelReply reply, std::string promptAfterwards = {});
+  Result<MaybeEnding> takeFinalAnswer(ModelReply reply);
+  Result<MaybeEnding> takeEmptyReply(const ModelReply& reply);
+  Result<MaybeEnding> takeCutReply(Answer answer);
+  Result<MaybeEnding> stopUnlessSteered(Ending ending);
+  Result<MaybeEnding> onCancel();
+  void forgetOpenCalls(const ToolRound& round);
+
+  TurnState& turn_;
+  ModelCaller model_;
   ToolRunner tools_;
+  CutRecovery cuts_;
+
+  std::string carriedText_;   // of cut answers that the next one goes on from
+  unsigned silentSteps_ = 0;  // tool steps in a row that said nothing to the user
+  bool askedForSummary_ = false;
+  bool nudged_ = false;  // the last reply was empty, and the model was told
 };
 
 }  // namespace tarv

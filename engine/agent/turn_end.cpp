@@ -1,51 +1,65 @@
 #include "engine/agent/turn_state.h"
 #include "engine/base/clock.h"
-#include "engine/base/trace.h"
 
 namespace tarv::turn {
 namespace {
 
-ConversationFrame frameOf(TurnState& state, const Ending& ending) {
-  RecoveryCheckpoint& record = state.record;
-  if (ending.end == TurnEnd::completed && !ending.error) {
-    return AnsweredTurn{.user = std::move(record.user),
+TurnSummary summaryOf(const TurnState& turn) {
+  const std::int64_t now = clock::nowMs();
+  return {.startedAtMs = turn.startedAtMs,
+          .completedAtMs = now,
+          .thinkingMs = turn.thinkingMs,
+          .durationMs = static_cast<std::uint64_t>(std::max<std::int64_t>(0, now - turn.startedAtMs)),
+          .inputTokens = turn.usage.input.value_or(0),
+          .outputTokens = turn.usage.output.value_or(turn.estimatedOutput),
+          .inputExact = turn.usage.input.has_value(),
+          .outputExact = turn.usage.output.has_value()};
+}
+
+ConversationFrame frameOf(TurnState& turn, const Ending& ending) {
+  TurnRecord& record = turn.record.turn;
+  record.summary = summaryOf(turn);
+  if (ending.end == TurnEnd::completed) {
+    return AnsweredTurn{.user = std::move(turn.record.user),
                         .assistant = ending.answer,
-                        .turn = std::move(record.turn),
+                        .turn = std::move(record),
                         .replay = ending.replay};
   }
-  InterruptedTurn frame{.user = std::move(record.user), .failed = ending.end == TurnEnd::failed};
+  InterruptedTurn frame{
+      .user = std::move(turn.record.user), .call = turn.openCall, .failed = ending.end == TurnEnd::failed};
   if (!ending.answer.empty()) frame.assistant = ending.answer;
-  frame.turn = std::move(record.turn);
+  for (const ModelStep& step : record.steps) {
+    for (const ToolResult& result : step.results) frame.completedTools.push_back(result.toolName);
+  }
+  frame.turn = std::move(record);
   return frame;
 }
 
 }  // namespace
 
-TurnResult finishTurn(TurnState& state, Ending ending) {
-  log::event({.turn = state.id, .step = state.steps}, "agent", "prompt_finish", "reason={}", ending.reason);
-  const TurnHost& host = state.host;
-  if (!ending.message.empty() && host.assistantOutput)
+TurnResult finishTurn(TurnState& turn, Ending ending) {
+  log::event(turn.trace(), "agent", "prompt_finish", "reason={}", ending.reason);
+  const TurnHost& host = turn.host;
+  if (!ending.message.empty() && host.assistantOutput) {
     host.assistantOutput({.kind = AssistantOutput::Kind::turnFailure, .text = ending.message});
+    host.assistantOutput({.kind = AssistantOutput::Kind::turnFailure, .text = "\n"});
+  }
 
   // A turn that could not be kept has failed, whatever the model said.
-  if (host.commitTurn) {
-    if (const auto kept = host.commitTurn(frameOf(state, ending)); !kept && !ending.error) {
-      ending.error = kept.error();
-      ending.end = TurnEnd::failed;
-    }
-  }
-  if (host.assistantOutput) host.assistantOutput({.kind = AssistantOutput::Kind::answerBreak});
-  if (host.turnFinished) {
-    const auto closed = host.turnFinished(state.id, ending.end, ending.stop);
-    if (!closed && !ending.error) ending.error = closed.error();
-  }
+  const auto check = [&](const Result<>& done) {
+    if (done || ending.error) return;
+    ending.error = done.error();
+    ending.end = TurnEnd::failed;
+  };
+  if (host.commitTurn) check(host.commitTurn(frameOf(turn, ending)));
+  if (host.turnFinished) check(host.turnFinished(turn.id, ending.end, ending.stop));
   return {.end = ending.end,
           .reason = std::move(ending.reason),
-          .answer = std::move(ending.answer),
+          .answer = std::move(ending.carried) + ending.answer,
           .message = std::move(ending.message),
           .error = ending.error,
-          .usage = state.usage,
-          .steps = state.steps};
+          .usage = turn.usage,
+          .steps = turn.steps};
 }
 
 }  // namespace tarv::turn

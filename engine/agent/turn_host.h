@@ -51,8 +51,9 @@ struct TurnHost {
   std::function<void(std::string_view text, NoticeLevel, bool once)> notice;
   std::function<void(const AgentEvent&)> event;
   std::function<void(const ModelRecovery&)> showRecovery;
-  // Words an HTTP failure for the user; the status and the body as the provider sent them.
-  std::function<void(int status, std::string_view body, std::optional<CredentialKind>)> providerError;
+  // The sentence that tells the user about a refusal, such as how to sign in again; empty: in the turn's own
+  // words. The status and the body are the provider's.
+  std::function<std::string(int status, std::string_view body, std::optional<CredentialKind>)> providerError;
 
   // Tool calls as the client sees them.
   std::function<void(const ToolEvent&)> toolEvent;

@@ -3,6 +3,8 @@
 
 #include "engine/agent/turn.h"
 #include "engine/agent/turn_host.h"
+#include "engine/base/script.h"
+#include "engine/base/trace.h"
 
 namespace tarv {
 
@@ -10,35 +12,61 @@ struct TurnState {
   TurnHost& host;
   const TurnOptions& options;
   const std::uint64_t id;
-  const CancelToken cancel;
+  CancelToken cancel;  // steering.cpp puts a new one here when the user interrupts only to say something
+  TurnSignals* const signals;
 
+  ModelCapabilities capabilities;        // of the model; turn_start.cpp
+  std::optional<text::Script> language;  // in which the answer must be written; turn_start.cpp
+  std::optional<Credential> credential;  // model_caller.cpp renews it
+
+  bool greeting = false;  // the prompt asks for nothing; turn_start.cpp
+
+  std::vector<ModelMessage> instructions;
   // The conversation as the model reads it: past turns, the prompt, then what each step and each text of the
-  // user added. Grows only; a request shares its messages.
+  // user added. Grows only; the requests share its messages.
   Conversation messages;
   // The same turn as the session keeps it.
   RecoveryCheckpoint record;
+  std::optional<ToolCall> openCall;  // that a cancel cut off
 
-  std::optional<Credential> credential;  // model_call.cpp renews it
-  TokenUsage usage;                      // of all model calls so far
-  std::uint64_t steps = 0;               // that had an answer of the model
+  std::int64_t startedAtMs = 0;
+  std::uint64_t thinkingMs = 0;
+  TokenUsage usage;                   // of all model calls so far
+  std::uint64_t estimatedOutput = 0;  // the same, counted here
+  std::uint64_t steps = 0;            // that had an answer of the model
+
+  bool stepLeft() const { return options.maxSteps == 0 || steps + 1 < options.maxSteps; }
+  log::EventContext trace() const { return {.turn = id, .step = steps + 1}; }
 };
 
 // Why a turn ends, and with what. Whoever decides it returns one of these; finishTurn alone carries it out.
 struct Ending {
   std::string reason;  // a word for traces and callers
   TurnEnd end = TurnEnd::completed;
-  std::string answer = {};
+  std::string answer = {};   // of a turn that did not complete: as far as it came
+  std::string carried = {};  // the text of cut answers that this one goes on from
   Shared<ProviderReplay> replay = {};
   std::string message = {};  // for the user
   std::optional<StopReason> stop = {};
   std::optional<Error> error = {};
 
-  static Ending failed(Error error) {
-    return {.reason = std::string(errorName(error)), .end = TurnEnd::failed, .error = error};
+  static Ending failed(std::string reason, std::string message, std::optional<Error> error = {}) {
+    return {
+        .reason = std::move(reason), .end = TurnEnd::failed, .message = std::move(message), .error = error};
   }
 };
 
 namespace turn {
+
+// An answer of the model after which the turn goes on: the model and the session keep it.
+void keepAnswer(TurnState& state, ModelStep step);
+// A text of the engine's own for the model; the session has no use for it.
+void tellModel(TurnState& state, std::string text);
+
+// Shows a line of the engine's own.
+void sayOperational(const TurnState& state, std::string_view line);
+// Closes what was shown of an answer.
+void breakAnswer(const TurnState& state);
 
 // Records the turn, tells the host, and gives the result.
 TurnResult finishTurn(TurnState& state, Ending ending);

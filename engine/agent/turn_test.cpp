@@ -4,6 +4,7 @@
 #include "engine/agent/turn.h"
 #include "engine/agent/turn_host.h"
 #include "engine/providers/configured_backend.h"
+#include "engine/providers/gateway_backend.h"
 #include "tests/support/scripted_model.h"
 
 namespace tarv {
@@ -13,7 +14,7 @@ using test::ScriptedModel;
 
 // A run with one tool, "note", that answers with what it was given.
 struct TestRun {
-  explicit TestRun(ScriptedModel& model) {
+  explicit TestRun(const ScriptedModel& model) {
     ConfiguredProvider connection;
     connection.name = "local";
     connection.baseUrl = model.url();
@@ -23,13 +24,24 @@ struct TestRun {
     options.model = {provider->provider(), "scripted"};
     options.credential = Credential{.kind = CredentialKind::configured};
     options.instructions = {"Be brief."};
+    options.retryBudgetMs = 5000;
 
     host.tools = tools;
     host.assistantOutput = [this](const AssistantOutput& output) {
-      if (output.kind == AssistantOutput::Kind::source) shown += output.text;
+      if (output.kind != AssistantOutput::Kind::rendered) shown += output.text;
     };
-    host.executeTool = [](const ToolCall& call, const std::vector<SessionGrant>&) -> Result<ToolRunResult> {
+    host.showRecovery = [this](const ModelRecovery& recovery) {
+      if (!recovery.message.empty()) notices.push_back(recovery.message);
+    };
+    host.executeTool = [this](const ToolCall& call,
+                              const std::vector<SessionGrant>&) -> Result<ToolRunResult> {
+      if (duringTool) TRY(duringTool());
       return ToolRunResult{.output = ToolOutput::success("noted " + call.arguments)};
+    };
+    host.takeSteering = [this](SteeringBoundary boundary) -> Result<TakenSteering> {
+      const auto said = steering.extract(boundary);
+      if (!said) return TakenSteering{};
+      return TakenSteering{SteeringDecision::continueTurn, {{.text = said.mapped()}}, {}};
     };
     host.commitTurn = [this](const ConversationFrame& frame) -> Result<> {
       history.push_back(frame);
@@ -42,9 +54,14 @@ struct TestRun {
   }
 
   TurnResult ask(std::string prompt) {
+    shown.clear();
     const std::vector<ConversationFrame> before = history;
-    return agent::startTurn(host, options,
-                            {.prompt = {.text = std::move(prompt)}, .history = before, .cancel = cancel});
+    TurnResult result = agent::startTurn(host, options,
+                                         {.prompt = {.text = std::move(prompt)},
+                                          .history = before,
+                                          .cancel = cancel ? cancel->token() : CancelToken()});
+    EXPECT_EQ(finished, static_cast<int>(history.size())) << "each turn is finished once";
+    return result;
   }
 
   static constexpr ToolText noteText{.name = "note", .description = "Notes"};
@@ -53,8 +70,12 @@ struct TestRun {
   std::unique_ptr<ProviderBackend> provider;
   TurnOptions options;
   TurnHost host;
-  CancelToken cancel;
+  std::optional<CancelSource> cancel;
+  std::function<Result<>()> duringTool;
+  std::map<SteeringBoundary, std::string> steering;  // what the user says at the next one
+
   std::string shown;
+  std::vector<std::string> notices;
   std::vector<ConversationFrame> history;
   int finished = 0;
 };
@@ -74,6 +95,144 @@ TEST(Turn, RunsToolsUntilTheModelAnswers) {
   EXPECT_EQ(run.ask("Thanks.").answer, "You're welcome.");  // and the model reads the whole first turn again
   EXPECT_EQ(model.request(2).toolResults().size(), 2u);
   EXPECT_TRUE(model.request(2).body.contains("All done."));
+}
+
+TEST(Turn, TriesAgainWhereThatHelps) {
+  const std::pair<test::ModelAnswer, const char*> failures[] = {
+      {test::failure(429, R"({"error":{"message":"Slow down"}})"), "Rate limited · retrying in 1s (try 2)"},
+      {test::failure(500, "{}"), "Gateway error · retrying in 1s (try 2)"},
+      {test::say("Half an ans").cut(), "Connection lost · retrying in 1s (try 2)"},
+  };
+  for (const auto& [failure, notice] : failures) {
+    ScriptedModel model({failure, test::say("Whole.")});
+    TestRun run(model);
+    EXPECT_EQ(run.ask("Go.").answer, "Whole.") << notice;
+    ASSERT_FALSE(run.notices.empty());
+    EXPECT_EQ(run.notices.front(), notice);
+  }
+}
+
+TEST(Turn, EndsWithASentenceWhereNothingHelps) {
+  struct Case {
+    test::ModelAnswer answer;
+    std::string reason, message;
+  };
+  const Case cases[] = {
+      {test::failure(400, R"({"error":{"message":"No such model"}})"), "http_error", "No such model"},
+      {test::failure(401, R"({"error":{"message":"Bad key"}})"), "http_error",
+       "API access denied · HTTP 401"},
+      {test::failure(429, R"({"error":{"code":"insufficient_quota"}})"), "http_error", "insufficient_quota"},
+  };
+  for (const Case& one : cases) {
+    ScriptedModel model({one.answer});
+    TestRun run(model);
+    const TurnResult result = run.ask("Go.");
+    EXPECT_EQ(result.end, TurnEnd::failed);
+    EXPECT_EQ(result.reason, one.reason);
+    EXPECT_TRUE(result.message.contains(one.message)) << result.message;
+    EXPECT_TRUE(run.shown.contains(one.message));
+  }
+}
+
+TEST(Turn, RenewsAnExpiredSignInOnce) {
+  ScriptedModel model({test::failure(401, "{}"), test::say("Hello.")});
+  TestRun run(model);
+  setenv("TARV_TEST_GATEWAY_CHAT_URL", (model.url() + "/v4/ai/language-model").c_str(), 1);
+  run.provider = gateway::makeBackend();
+  run.options.provider = run.provider.get();
+  run.options.model = {run.provider->provider(), "maker/scripted"};
+  run.options.credential = Credential{.kind = CredentialKind::tarvLogin, .secret = SecretString("old")};
+  run.host.refreshCredential = [](CredentialKind kind,
+                                  CredentialRefresh mode) -> Result<std::optional<Credential>> {
+    if (mode != CredentialRefresh::force) return std::nullopt;
+    return Credential{.kind = kind, .secret = SecretString("new")};
+  };
+  EXPECT_EQ(run.ask("Go.").answer, "Hello.");
+  EXPECT_TRUE(run.notices.empty());
+}
+
+TEST(Turn, GoesOnFromACutAnswer) {
+  ScriptedModel model({test::say("One, two, ").finish("length"), test::say("three.")});
+  TestRun run(model);
+  const TurnResult result = run.ask("Count.");
+  EXPECT_EQ(result.answer, "One, two, three.");
+  EXPECT_TRUE(model.request(1).body.contains("Continue exactly where it stopped"));
+
+  ScriptedModel endless({});
+  endless.otherwise(test::say("Again. ").finish("length"));
+  TestRun other(endless);
+  const TurnResult stopped = other.ask("Go on for ever.");
+  EXPECT_EQ(stopped.reason, "provider_length");
+  EXPECT_EQ(endless.requests().size(), 3u);
+  EXPECT_TRUE(stopped.message.contains("3 times in a row")) << stopped.message;
+}
+
+// The call that streamed in last is never run: its arguments may be cut, however whole they look.
+TEST(Turn, RunsTheWholeCallsOfACutAnswer) {
+  ScriptedModel model(
+      {test::call("note", R"({"a":1})").call("note", R"({"b":2})").finish("length"), test::say("Ok.")});
+  TestRun run(model);
+  EXPECT_EQ(run.ask("Go.").answer, "Ok.");
+  EXPECT_EQ(model.request(1).toolResults(), std::vector<std::string>{R"(noted {"a":1})"});
+  EXPECT_TRUE(model.request(1).body.contains("The call to note after them was cut off"));
+}
+
+TEST(Turn, HearsTheUserWhileItRuns) {
+  ScriptedModel model({test::say("Done."), test::call("note", "{}"), test::say("Blue it is.")});
+  TestRun run(model);
+  run.steering[SteeringBoundary::finalizing] = "Make it blue.";
+  const TurnResult result = run.ask("Paint it.");
+  EXPECT_EQ(result.answer, "Blue it is.");
+  EXPECT_TRUE(model.request(1).body.contains("<user_steering>"));
+  EXPECT_TRUE(model.request(1).body.contains("Make it blue."));
+}
+
+TEST(Turn, StopsAtOnceWhenCancelled) {
+  ScriptedModel model(
+      {test::say("Let me think").hang(), test::call("note", "{}").call("note", "{}"), test::say("Hi.")});
+  TestRun run(model);
+  run.cancel.emplace();
+  run.host.assistantOutput = [&](const AssistantOutput& output) {
+    if (output.kind == AssistantOutput::Kind::source) run.cancel->cancel();
+  };
+  TurnResult result = run.ask("Go.");
+  EXPECT_EQ(result.end, TurnEnd::interrupted);
+  EXPECT_EQ(std::get<InterruptedTurn>(run.history.back()).assistant, "Let me think");
+
+  // Between tools: the one that has ended counts, the other is told as open.
+  run.host.assistantOutput = nullptr;
+  run.cancel.emplace();
+  run.duringTool = [&, calls = 0]() mutable -> Result<> {
+    if (++calls == 1) return {};
+    run.cancel->cancel();
+    return fail(Error::Cancelled);
+  };
+  result = run.ask("Go.");
+  EXPECT_EQ(result.reason, "interrupted");
+  const auto& frame = std::get<InterruptedTurn>(run.history.back());
+  EXPECT_EQ(frame.completedTools, std::vector<std::string>{"note"});
+  ASSERT_TRUE(frame.call);
+
+  run.cancel.reset();
+  EXPECT_EQ(run.ask("Hello?").answer, "Hi.");  // a provider takes such a history
+  EXPECT_TRUE(model.request(2).body.contains("aborted by user"));
+}
+
+TEST(Turn, KeepsToItsStepsAndItsAnswers) {
+  ScriptedModel model({});
+  model.otherwise(test::call("note", "{}"));
+  TestRun run(model);
+  run.options.maxSteps = 3;
+  const TurnResult result = run.ask("Go.");
+  EXPECT_EQ(result.reason, "step_limit");
+  EXPECT_EQ(result.steps, 3u);
+  EXPECT_EQ(model.requests().size(), 3u);
+
+  ScriptedModel silent(
+      {test::call("note", "{}"), test::call("note", "{}"), test::say(""), test::say("I took notes.")});
+  TestRun other(silent);
+  EXPECT_EQ(other.ask("Go.").answer, "I took notes.");
+  EXPECT_TRUE(silent.request(3).body.contains("Summarize what you just did."));
 }
 
 }  // namespace

@@ -114,7 +114,7 @@ void appendInput(Conversation& messages, const UserInput& input, const TurnRecor
 
 ModelMessage toolMessage(const ToolResult& result) {
   return {.role = Role::tool,
-          .text = result.output,
+          .text = text::escapeTagOpeners(result.output),
           .callId = result.callId,
           .toolName = result.toolName,
           .isError = result.failed,
@@ -124,20 +124,46 @@ ModelMessage toolMessage(const ToolResult& result) {
           .imageHandle = result.imageHandle};
 }
 
+ModelMessage steeringMessage(const SteeringEntry& entry) {
+  constexpr SteeringSource sources[] = {SteeringSource::user, SteeringSource::parent,
+                                        SteeringSource::mailbox};
+  const SteeringSource source = agents::isWrappedInput(entry.text)
+                                    ? SteeringSource::plain
+                                    : sources[static_cast<std::size_t>(entry.sender)];
+  return {.role = Role::user,
+          .sealed = entry.sender == Sender::child,
+          .steering = true,
+          .text = steering::wrap(source, entry.text)};
+}
+
+void append(Conversation& messages, ModelMessage message) {
+  if (!message.injected) return messages.push_back(std::move(message));
+  const auto isSealed = [&](std::size_t at) {
+    return messages[at].role == Role::user && messages[at].sealed;
+  };
+  std::size_t target = messages.size();
+  while (target > 0 && isSealed(target - 1)) --target;
+  if (target == 0 || messages[target - 1].role != Role::tool) target = messages.size();
+  const bool takes = target > 0 && (messages[target - 1].role == Role::tool ||
+                                    (messages[target - 1].role == Role::user && !isSealed(target - 1)));
+  if (!takes) return messages.push_back({.role = Role::user, .text = std::move(message.text)});
+  ModelMessage whole = messages[target - 1];
+  if (!whole.text.empty()) whole.text += "\n\n";
+  whole.text += message.text;
+  messages.replace(target - 1, std::move(whole));
+}
+
 void appendExecutionMessages(Conversation& messages, const TurnRecord& turn) {
   auto steering = turn.steering.begin();
   auto note = turn.contextNotes.begin();
   for (std::size_t step = 0;; ++step) {
     const bool last = step == turn.steps.size();
     for (; note != turn.contextNotes.end() && (last || note->afterSteps <= step); ++note)
-      messages.push_back({.role = Role::user, .injected = true, .text = note->text});
+      append(messages, {.role = Role::user, .injected = true, .text = note->text});
     for (; steering != turn.steering.end() && (last || steering->afterSteps <= step); ++steering) {
       if (steering->assistantPrefix && !steering->assistantPrefix->empty())
         messages.push_back({.role = Role::assistant, .text = *steering->assistantPrefix});
-      messages.push_back({.role = Role::user,
-                          .sealed = agents::isWrappedInput(steering->text).has_value(),
-                          .steering = true,
-                          .text = steering->text});
+      messages.push_back(steeringMessage(*steering));
     }
     if (last) return;
 

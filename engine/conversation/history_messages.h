@@ -9,8 +9,14 @@
 
 namespace tarv::history {
 
-// The answer to one tool call.
+// The answer to one tool call. Outside text in it can't speak as the engine.
 ModelMessage toolMessage(const ToolResult& result);
+// A text that came into a running turn, marked with who wrote it.
+ModelMessage steeringMessage(const SteeringEntry& entry);
+
+// Adds a message. One that is `injected` is written into the message that it belongs to: the last tool
+// result, else the user message before it.
+void append(Conversation& messages, ModelMessage message);
 
 // What happened within a turn, in its order: steps, steering, context notes. The prompt stands before it, the
 // final answer after it.

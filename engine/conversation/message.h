@@ -79,11 +79,9 @@ class Conversation {
   const ModelMessage& back() const { return *list_.back(); }
 
   void push_back(ModelMessage message) { list_.emplace_back(std::move(message)); }
-  void append(const Conversation& more) { list_.insert(list_.end(), more.list_.begin(), more.list_.end()); }
+  void pop_back() { list_.pop_back(); }
   // Other copies keep the message that they had.
   void replace(std::size_t index, ModelMessage message) { list_[index] = std::move(message); }
-  // Shares the message with the list that it comes from.
-  void pushShared(const Conversation& from, std::size_t index) { list_.push_back(from.list_[index]); }
 
  private:
   std::vector<Shared<ModelMessage>> list_;

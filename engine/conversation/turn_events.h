@@ -8,6 +8,7 @@
 #include <variant>
 #include <vector>
 
+#include "engine/base/cancel.h"
 #include "engine/conversation/input.h"
 #include "engine/conversation/permission.h"
 #include "engine/conversation/recovery.h"
@@ -116,6 +117,7 @@ struct SteeringItem {
 struct TakenSteering {
   SteeringDecision decision = SteeringDecision::none;
   std::vector<SteeringItem> items;
+  CancelToken cancel;  // under which a cancelled turn goes on
 };
 
 }  // namespace tarv

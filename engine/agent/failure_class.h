@@ -1,0 +1,33 @@
+// What a failed model call means for its turn: whether asking again can help, and what the user reads.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "engine/config/model_entry.h"
+#include "engine/conversation/retry.h"
+#include "engine/providers/call.h"
+
+namespace tarv {
+
+namespace providers {
+
+// Nothing when only another key or another request helps.
+std::optional<RetryFailure> classifyFailure(const ProviderFailure& failure,
+                                            std::optional<CredentialKind> credential);
+// Of a call that broke: nothing when the fault is not the network's.
+std::optional<RetryFailure> classifyError(Error error, const CallFailureNote& note);
+
+}  // namespace providers
+
+namespace turn {
+
+// Sentences that end a turn.
+std::string rejectionText(const ProviderFailure& failure, std::string_view model,
+                          const ModelCapabilities& capabilities);
+std::string brokenCallText(Error error, const CallFailureNote& note);
+
+RecoveryCause recoveryCause(std::optional<FailureClass> failure);
+
+}  // namespace turn
+}  // namespace tarv

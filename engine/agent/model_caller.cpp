@@ -1,0 +1,302 @@
+#include "engine/agent/model_caller.h"
+
+#include <fmt/format.h>
+
+#include "engine/agent/failure_class.h"
+#include "engine/agent/reply_check.h"
+#include "engine/base/text.h"
+#include "engine/base/trace.h"
+#include "engine/providers/failure.h"
+
+namespace tarv {
+namespace {
+
+constexpr std::string_view unreadableCall = "MALFORMED_FUNCTION_CALL";
+constexpr std::string_view callCutOff =
+    "The previous response ended during an incomplete tool call. tarv did not execute that call. Recreate it "
+    "only if it is still needed.";
+constexpr std::string_view searchCutOff =
+    "The previous response ended while a search was running at the provider, and tarv did not run any other "
+    "call from it. Use a search result shown above, or search again if you still need one.";
+
+bool isProviderSearch(std::string_view tool) {
+  return tool == "exa_search" || tool == "perplexity_search" || tool == "parallel_search";
+}
+
+// What the model is told about calls that it had begun when its answer broke off.
+std::string_view instructionAfter(const std::vector<BegunCall>& begun) {
+  if (begun.empty()) return {};
+  const bool searches = std::ranges::all_of(begun, isProviderSearch, &BegunCall::name);
+  return searches ? searchCutOff : callCutOff;
+}
+
+bool isRenewable(std::optional<CredentialKind> kind) {
+  return kind == CredentialKind::tarvLogin || kind == CredentialKind::chatgptSubscription ||
+         kind == CredentialKind::grokSubscription || kind == CredentialKind::googleSubscription;
+}
+
+RetryFailure failureOf(const ModelReply& reply, ReplyClass kind) {
+  if (reply.finish == FinishReason::contentFilter) return {.failure = FailureClass::contentFilter};
+  if (reply.streamFailure == StreamFailure::rateLimited) return {.failure = FailureClass::rateLimited};
+  if (reply.streamFailure == StreamFailure::timeout) return {.failure = FailureClass::dropped};
+  return {.failure = kind == ReplyClass::incomplete ? FailureClass::dropped : FailureClass::server};
+}
+
+}  // namespace
+
+Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
+  tuning_ = std::move(tuning);
+  if (limitRefused_) tuning_.outputLimit.reset();
+  credentialRenewed_ = prefillMended_ = false;
+  TRY(status_.begin());
+  while (true) {
+    ModelCallRequest request = TRY(turn::assembleRequest(turn_, tuning_));
+    tuning_.instruction = {};
+    CallEnd end = turn::callModel(turn_, std::move(request), status_, turn_.language);
+    partial_ = end.showed() ? end.text : "";
+
+    MaybeEnding ending;
+    if (!end.outcome) {
+      ending = TRY(onBrokenCall(end));
+    } else if (const auto* failure = std::get_if<ProviderFailure>(&*end.outcome)) {
+      ending = TRY(onRefusal(end, *failure));
+    } else {
+      ModelReply& reply = std::get<ModelReply>(*end.outcome);
+      const ReplyClass kind = tools::classifyReplyEnd(reply);
+      bool usable = kind != ReplyClass::incomplete && kind != ReplyClass::blocked;
+      if (!usable)
+        ending = TRY(onBadReply(reply, kind));
+      else if (end.heldBack)
+        ending = TRY(onForeignReply(reply, usable));
+      if (usable && !ending) ending = TRY(checkCalls(reply));
+      if (usable && !ending) {
+        status_.succeeded();
+        partial_.clear();
+        return Answer{std::move(reply), std::move(end.begunCalls)};
+      }
+    }
+    if (ending) return std::move(*ending);
+    if (end.showed() && turn_.host.assistantOutput) {
+      turn_.host.assistantOutput(
+          {.kind = AssistantOutput::Kind::restarted, .text = "\n\n↻ Restarted the answer\n\n"});
+    }
+    partial_.clear();
+  }
+}
+
+Result<ModelCaller::MaybeEnding> ModelCaller::onBrokenCall(const CallEnd& end) {
+  const Error error = end.outcome.error();
+  const auto failure = providers::classifyError(error, end.note);
+  if (error == Error::Cancelled || !failure) return fail(error);
+  tuning_.instruction = instructionAfter(end.begunCalls);
+  TRY(keepPartial(failure->failure));
+  return waitOrEnd(*failure, error,
+                   Ending::failed("stream_interrupted", turn::brokenCallText(error, end.note), error));
+}
+
+Result<ModelCaller::MaybeEnding> ModelCaller::onRefusal(const CallEnd& end, const ProviderFailure& failure) {
+  const int status = providers::statusCode(failure);
+  log::event(turn_.trace(), "agent", "route_failure", "status={} kind={}", status,
+             providers::errorKindName(failure.kind));
+  if (end.text.empty() && failure.kind == ProviderErrorKind::unauthorized &&
+      !std::exchange(credentialRenewed_, true) && TRY(renewCredential(failure))) {
+    log::event(turn_.trace(), "agent", "authenticated_request_replayed");
+    return std::nullopt;
+  }
+  const auto tool = providers::prefillRefusal(status, failure.message, turn_.messages);
+  if (tool && !std::exchange(prefillMended_, true)) {
+    log::event(turn_.trace(), "agent", "assistant_prefill_recovery", "tool={} status={}", *tool, status);
+    turn::tellModel(turn_, "Continue from the preceding tool result.");
+    return std::nullopt;
+  }
+
+  // The raised limit was a guess.
+  if (failure.kind == ProviderErrorKind::invalidRequest && tuning_.outputLimit) {
+    tuning_.outputLimit.reset();
+    limitRefused_ = true;
+    return std::nullopt;
+  }
+
+  Ending ending = Ending::failed("http_error", wording(failure));
+  auto retry = providers::classifyFailure(
+      failure, turn_.credential ? std::optional(turn_.credential->kind) : std::nullopt);
+  // LATER: with compaction, a conversation that has grown too long is summarised and sent again.
+  if (!retry || retry->failure == FailureClass::tooLong) {
+    status_.gaveUp();
+    return ending;
+  }
+  retry->effortChanged =
+      !tuning_.withoutEffortChange && providers::isUnsupportedConfigurationUpdate(failure.message);
+  return waitOrEnd(*retry, Error::None, std::move(ending));
+}
+
+// An answer that the provider broke off or blocked.
+Result<ModelCaller::MaybeEnding> ModelCaller::onBadReply(const ModelReply& reply, ReplyClass kind) {
+  if (reply.completed && reply.finish == FinishReason::providerError && reply.rawFinish == unreadableCall)
+    return onUnreadableCall(reply);
+
+  Ending ending = Ending::failed("provider_error", "", Error::ModelError);
+  if (reply.finish == FinishReason::contentFilter) {
+    ending.reason = "content_filter";
+    ending.message =
+        "The provider's content filter blocked the answer. Rephrase your message and send it again.";
+    ending.stop = StopReason::refusal;
+  } else if (kind == ReplyClass::incomplete) {
+    ending.reason = "stream_interrupted";
+    ending.error = Error::StreamInterrupted;
+  }
+  if (ending.message.empty()) {
+    ending.message =
+        fmt::format("The model's answer broke off{}{}. Continue with a follow-up prompt if needed.",
+                    reply.failureDetail.empty() ? "" : ": ", reply.failureDetail);
+  }
+  const RetryFailure failure = failureOf(reply, kind);
+  TRY(keepPartial(failure.failure));
+  if (reply.streamFailure == StreamFailure::notResendable) {
+    status_.gaveUp();
+    return ending;
+  }
+  return waitOrEnd(failure, *ending.error, std::move(ending));
+}
+
+Result<ModelCaller::MaybeEnding> ModelCaller::onUnreadableCall(const ModelReply& reply) {
+  const std::string tool = reply.calls.empty() ? "" : " to " + reply.calls.front().name;
+  const bool last = ++unreadableCalls_ >= 3;
+  log::event(turn_.trace(), "agent", last ? "malformed_tool_call_failed" : "malformed_tool_call_feedback",
+             "count={} tool_call_count={}", unreadableCalls_, reply.calls.size());
+  if (last) {
+    status_.succeeded();
+    return Ending{.reason = "malformed_tool_call",
+                  .message =
+                      "The model's tool call could not be read 3 times in a row (provider reason: "
+                      "MALFORMED_FUNCTION_CALL). Continue with a follow-up prompt if needed."};
+  }
+  turn::sayOperational(turn_,
+                       "The model's tool call could not be read (provider reason: MALFORMED_FUNCTION_CALL). "
+                       "Asking it to try again.");
+  turn::tellModel(
+      turn_, unreadableCalls_ > 1
+                 ? fmt::format("Your tool call{} could not be read again ({}), and tarv did not run it. Long "
+                               "or deeply nested arguments often cause this: make smaller calls with short "
+                               "arguments, such as writing a large file in several steps, or answer in text.",
+                               tool, unreadableCall)
+                 : fmt::format("Your last tool call{} could not be read: the provider reported {}, and tarv "
+                               "did not run it. Call the tool again with arguments that are valid JSON and "
+                               "match its schema, or answer in text.",
+                               tool, unreadableCall));
+  return std::nullopt;
+}
+
+// The user has seen nothing of such an answer. Its tool calls are as good as any.
+Result<ModelCaller::MaybeEnding> ModelCaller::onForeignReply(ModelReply& reply, bool& usable) {
+  log::event(turn_.trace(), "agent", "response_language_mismatch", "retried={}", languageRetried_);
+  if (!reply.calls.empty()) {
+    TRY(turn::fitReplay(turn_, reply, false));
+    reply.text.clear();
+    return std::nullopt;
+  }
+  usable = false;
+  if (std::exchange(languageRetried_, true)) {
+    return Ending::failed(
+        "response_language_mismatch",
+        "The model answered in a different language.\n└ Retry, or name the language in your "
+        "message.",
+        Error::ResponseLanguageMismatch);
+  }
+  tuning_.languageRetry = true;
+  return std::nullopt;
+}
+
+// Calls that can't be told apart are not run. Some providers repeat calls that were answered long ago.
+Result<ModelCaller::MaybeEnding> ModelCaller::checkCalls(ModelReply& reply) {
+  if (const auto problem = tools::checkCallList(reply)) {
+    log::event(turn_.trace(), "agent", "authoritative_tool_admission_rejected", "problem={}",
+               problem->detail);
+    return Ending::failed(
+        std::string(problem->ending),
+        "The model's tool calls could not be used. Continue with a follow-up prompt if needed.",
+        problem->error);
+  }
+  if (reply.finish == FinishReason::toolCalls && reply.calls.empty()) {
+    return Ending::failed(
+        "invalid_tool_finish",
+        "The model announced a tool call but made none. Continue with a follow-up prompt if "
+        "needed.",
+        Error::ModelError);
+  }
+  const auto answered = [&](const ToolCall& call) {
+    return std::ranges::any_of(turn_.messages, [&](const ModelMessage& message) {
+      return message.role == Role::tool && message.callId == call.id;
+    });
+  };
+  if (const std::size_t dropped = std::erase_if(reply.calls, answered)) {
+    log::event(turn_.trace(), "agent", "provider_tool_recovery_duplicate_suppressed", "calls={}", dropped);
+    TRY(turn::fitReplay(turn_, reply, true));
+    if (reply.calls.empty())
+      reply.finish = text::trim(reply.text).empty() ? FinishReason::other : FinishReason::stop;
+  }
+  return std::nullopt;
+}
+
+Result<bool> ModelCaller::renewCredential(const ProviderFailure& failure) {
+  if (failure.credentialRefused) return true;  // the provider gets a fresh one by itself
+  if (!turn_.credential || !isRenewable(turn_.credential->kind) || !turn_.host.refreshCredential)
+    return false;
+  // Another process may have renewed it already.
+  for (const CredentialRefresh mode : {CredentialRefresh::reload, CredentialRefresh::force}) {
+    const auto renewed = turn_.host.refreshCredential(turn_.credential->kind, mode);
+    if (!renewed && renewed.error() == Error::Cancelled) return fail(Error::Cancelled);
+    if (!renewed || !*renewed) continue;
+    turn_.credential = **renewed;
+    return true;
+  }
+  return false;
+}
+
+Result<ModelCaller::MaybeEnding> ModelCaller::waitOrEnd(const RetryFailure& failure, Error error,
+                                                        Ending ending) {
+  // Whoever can act needs to know what about, before the wait.
+  const bool needsUser =
+      failure.failure >= FailureClass::tooLong && failure.failure <= FailureClass::dailyLimit;
+  if (turn_.signals && needsUser && turn_.host.notice)
+    turn_.host.notice(ending.message, NoticeLevel::warning, false);
+  const auto next = TRY(status_.waitAfter(failure, error));
+  if (!next) {
+    status_.gaveUp();
+    return ending;
+  }
+  tuning_.withoutFast |= next->withoutFast;
+  tuning_.withoutEffortChange |= next->withoutEffortChange;
+  return std::nullopt;
+}
+
+// A crash during the wait must not lose what the user has read.
+Result<> ModelCaller::keepPartial(FailureClass failure) {
+  if (text::trim(partial_).empty() || !turn_.host.saveStep) return {};
+  RecoveryCheckpoint& record = turn_.record;
+  record.assistant = partial_;
+  record.cause = turn::recoveryCause(failure);
+  record.action = RecoveryAction::retryingRequest;
+  record.usedAttempts = status_.tries();
+  const Result<> saved = turn_.host.saveStep(record);
+  record.assistant.clear();
+  return saved;
+}
+
+Result<> turn::fitReplay(const TurnState& turn, ModelReply& reply, bool keepText) {
+  if (reply.replay.empty()) return {};
+  const ProviderReplay whole{.source = turn.options.model, .parts = std::move(reply.replay)};
+  reply.replay = TRY(turn.options.provider->filterReplay(whole, reply.calls, keepText, true)).value_or("");
+  return {};
+}
+
+std::string ModelCaller::wording(const ProviderFailure& failure) const {
+  const auto kind = turn_.credential ? std::optional(turn_.credential->kind) : std::nullopt;
+  std::string text;
+  if (turn_.host.providerError)
+    text = turn_.host.providerError(providers::statusCode(failure), failure.message, kind);
+  if (!text.empty()) return text;
+  return turn::rejectionText(failure, turn_.options.model.model, turn_.capabilities);
+}
+
+}  // namespace tarv

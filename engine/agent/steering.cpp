@@ -1,0 +1,36 @@
+#include "engine/agent/steering.h"
+
+#include "engine/conversation/history_messages.h"
+
+namespace tarv::turn {
+
+Result<TakenSteering> takeSteering(const TurnState& turn, SteeringBoundary boundary) {
+  if (!turn.host.takeSteering) return TakenSteering{};
+  TakenSteering taken = TRY(turn.host.takeSteering(boundary));
+  if (taken.decision == SteeringDecision::continueTurn && taken.items.empty())
+    taken.decision = SteeringDecision::none;
+  return taken;
+}
+
+void addSteering(TurnState& turn, TakenSteering taken, const std::string& partialAnswer) {
+  if (turn.cancel.cancelled()) turn.cancel = std::move(taken.cancel);
+  std::optional<std::string> prefix;
+  if (!partialAnswer.empty()) {
+    prefix = partialAnswer;
+    turn.messages.push_back({.role = Role::assistant, .text = partialAnswer});
+    breakAnswer(turn);
+  }
+  TurnRecord& record = turn.record.turn;
+  for (SteeringItem& item : taken.items) {
+    constexpr Sender senders[] = {Sender::user, Sender::parent, Sender::child, Sender::user};
+    record.steering.push_back({.text = std::move(item.text),
+                               .assistantPrefix = std::exchange(prefix, std::nullopt),
+                               .afterSteps = record.steps.size(),
+                               .sender = senders[static_cast<std::size_t>(item.source)],
+                               .inputSeq = item.inputSeq});
+    turn.messages.push_back(history::steeringMessage(record.steering.back()));
+  }
+  log::event(turn.trace(), "agent", "prompt_steering_consumed", "items={}", taken.items.size());
+}
+
+}  // namespace tarv::turn
