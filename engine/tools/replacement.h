@@ -1,0 +1,23 @@
+// One replacement of edit_file, on texts in memory.
+#pragma once
+
+#include <expected>
+#include <string>
+#include <string_view>
+
+namespace tarv {
+struct EditReplacement;
+}
+
+namespace tarv::editFile {
+
+// The new content, or why there is none, as a text for the model. With `quoteFile` that text may show the
+// lines that the model probably meant.
+std::expected<std::string, std::string> applyReplacement(std::string_view content,
+                                                         const EditReplacement& replacement, bool quoteFile);
+
+// What the model is told when the old text was found `count` times: not at all, or more than once.
+std::string matchFailureText(std::string_view content, std::string_view oldText, std::size_t count,
+                             bool quoteFile);
+
+}  // namespace tarv::editFile

@@ -1,0 +1,52 @@
+// The rows that this folder hands to the tool table.
+#pragma once
+
+#include "engine/conversation/tool_def.h"
+#include "engine/conversation/tool_texts.h"
+
+namespace tarv::tools {
+
+ParsedCall parseReadFile(ToolContext& context, std::string_view arguments);
+ParsedCall parseWriteFile(ToolContext& context, std::string_view arguments);
+ParsedCall parseEditFile(ToolContext& context, std::string_view arguments);
+
+}  // namespace tarv::tools
+
+namespace tarv::toolRows {
+
+inline constexpr ToolDef readFile{
+    .text = &toolTexts::readFile,
+    .subjectLabel = "file",
+    .present = "Reading",
+    .past = "Read",
+    .kind = ToolKind::read,
+    .summaryField = SummaryField::path,
+    .subjectKind = SubjectKind::readPath,
+    .parse = tools::parseReadFile,
+};
+inline constexpr ToolDef writeFile{
+    .text = &toolTexts::writeFile,
+    .subjectLabel = "file",
+    .present = "Writing",
+    .past = "Wrote",
+    .kind = ToolKind::write,
+    .activity = ToolActivity::writeFile,
+    .summaryField = SummaryField::path,
+    .subjectKind = SubjectKind::writePath,
+    .needsReview = true,
+    .parse = tools::parseWriteFile,
+};
+inline constexpr ToolDef editFile{
+    .text = &toolTexts::editFile,
+    .subjectLabel = "file",
+    .present = "Editing",
+    .past = "Edited",
+    .kind = ToolKind::edit,
+    .activity = ToolActivity::editFile,
+    .summaryField = SummaryField::path,
+    .subjectKind = SubjectKind::editPath,
+    .needsReview = true,
+    .parse = tools::parseEditFile,
+};
+
+}  // namespace tarv::toolRows
