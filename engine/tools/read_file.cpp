@@ -40,10 +40,11 @@ Result<ReadContent> readStart(std::string_view path) {
   if (!file) return fail(file.error() == Error::DurablePathUnsafe ? Error::NotRegularFile : file.error());
   ReadContent content;
   content.info = TRY(fs::statFile(*file));
-  content.bytes.resize(std::min<std::uint64_t>(content.info.size, readFile::maxReadBytes));
+  content.bytes.resize(std::min<std::uint64_t>(content.info.size, readFile::maxReadBytes + 1));
   auto length = fs::readAllAt(*file, content.bytes, 0);
   if (!length) return fail(Error::ReadFailed);
   content.bytes.resize(*length);
+  content.bytes.resize(utf8::prefixLenAtBoundary(content.bytes, readFile::maxReadBytes));
   return content;
 }
 

@@ -6,6 +6,8 @@
 
 namespace tarv::tools {
 
+ParsedCall parseGlobFiles(ToolContext& context, std::string_view arguments);
+ParsedCall parseGrepFiles(ToolContext& context, std::string_view arguments);
 ParsedCall parseReadFile(ToolContext& context, std::string_view arguments);
 ParsedCall parseWriteFile(ToolContext& context, std::string_view arguments);
 ParsedCall parseEditFile(ToolContext& context, std::string_view arguments);
@@ -14,6 +16,27 @@ ParsedCall parseEditFile(ToolContext& context, std::string_view arguments);
 
 namespace tarv::toolRows {
 
+inline constexpr ToolDef globFiles{
+    .text = &toolTexts::globFiles,
+    .subjectLabel = "pattern",
+    .present = "Matching",
+    .past = "Matched",
+    .kind = ToolKind::find,
+    .activity = ToolActivity::globFiles,
+    .summaryField = SummaryField::pattern,
+    .subjectKind = SubjectKind::searchRoot,
+    .parse = tools::parseGlobFiles,
+};
+inline constexpr ToolDef grepFiles{
+    .text = &toolTexts::grepFiles,
+    .subjectLabel = "pattern",
+    .present = "Searching",
+    .past = "Searched",
+    .kind = ToolKind::search,
+    .summaryField = SummaryField::pattern,
+    .subjectKind = SubjectKind::searchRoot,
+    .parse = tools::parseGrepFiles,
+};
 inline constexpr ToolDef readFile{
     .text = &toolTexts::readFile,
     .subjectLabel = "file",

@@ -1,0 +1,218 @@
+#include "engine/tools/mutation.h"
+
+#include <gmock/gmock.h>
+
+#include "engine/base/faulty_io.h"
+#include "engine/base/test_folder.h"
+
+namespace tarv {
+namespace {
+
+using testing::AnyOf;
+using testing::Each;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+
+class Mutation : public testing::Test {
+ protected:
+  fileMutation::Prepared prepare(const FileMutationRequest& request) {
+    call = {.id = "1", .name = request.edit ? "edit_file" : "write_file", .arguments = "{}"};
+    return fileMutation::prepare(call, request, folder.path(), nullptr, true);
+  }
+  fileMutation::Prepared write(std::string path, std::string content) {
+    return prepare({.path = std::move(path), .content = std::move(content)});
+  }
+  fileMutation::Prepared edit(std::string path, std::string from, std::string to, bool all = false) {
+    return prepare(
+        {.path = std::move(path), .edit = true, .replacements = {{std::move(from), std::move(to), all}}});
+  }
+  // The refusal, or nothing when the change was made.
+  std::string commit(const fileMutation::Prepared& prepared, const CancelToken& cancel = {}) {
+    if (!prepared) return prepared.error().text;
+    auto committed = fileMutation::commit(call, **prepared, cancel);
+    return committed ? "" : committed.error().text();
+  }
+  std::vector<std::string> names(std::string_view below = ".") const {
+    std::vector<std::string> names;
+    const auto entries = fs::list(*fs::openDir(folder.folder(), below)).value();
+    for (const auto& entry : entries) names.push_back(entry.name);
+    return names;
+  }
+
+  TestFolder folder;
+  ToolCall call;
+};
+
+TEST_F(Mutation, AnEditLandsWholeOrNotAtAll) {
+  const std::string old(100'000, 'a'), changed = old + "b";
+  for (const auto fault : {FaultyIo::Fault::fails, FaultyIo::Fault::stops, FaultyIo::Fault::powerCut}) {
+    std::string refusal;
+    bool landed = false;
+    faultAtEveryChange(
+        fault,
+        [&] {
+          (void)fs::deleteTree(folder.folder(), "f");
+          folder.write("f", old, 0640);
+        },
+        [&] {
+          refusal = commit(write("f", changed));
+          landed = refusal.empty();
+        },
+        [&] {
+          const std::string now = folder.read("f");
+          EXPECT_TRUE(now == old || now == changed);
+          EXPECT_EQ(fs::statPath(folder.folder(), "f")->mode, 0640u);
+          if (landed) {
+            EXPECT_EQ(now, changed);
+          } else if (fault != FaultyIo::Fault::powerCut) {
+            EXPECT_EQ(refusal, "file mutation failed before commit");
+          }
+          if (fault == FaultyIo::Fault::fails) {
+            EXPECT_THAT(names(), Each(Not(StartsWith(".tarv-stage"))));
+          }
+        });
+  }
+}
+
+TEST_F(Mutation, NewFoldersGoAgainWhenTheFileDoesNotCome) {
+  faultAtEveryChange(
+      FaultyIo::Fault::fails, [&] { (void)fs::deleteTree(folder.folder(), "a"); },
+      [&] { (void)commit(write("a/b/f", "text")); },
+      [&] {
+        if (fs::exists(folder.folder(), "a")) {
+          EXPECT_EQ(folder.read("a/b/f"), "text");
+        }
+      });
+}
+
+TEST_F(Mutation, WhatChangedSinceTheApprovalStaysAsItIs) {
+  struct Case {
+    std::string_view path;
+    std::function<void()> meanwhile;
+    std::string_view refusal;
+  };
+  const auto here = [&](std::string_view name) { return folder.path(name); };
+  TestFolder elsewhere;
+  elsewhere.write("f", "old");
+  const Case cases[] = {
+      {"a/f", [&] { folder.write("a/f", "new"); }, "changed after preview"},
+      {"a/f", [&] { (void)fs::deleteFile(folder.folder(), "a/f"); }, "changed after preview"},
+      {"a/f",
+       [&] {
+         (void)fs::deleteFile(folder.folder(), "a/f");
+         folder.write("a/f", "old");
+       },
+       "changed after preview"},
+      {"a/new", [&] { folder.write("a/new", "there"); }, "changed after preview"},
+      {"a/f",
+       [&] {
+         ASSERT_TRUE(fs::renameEntry(folder.folder(), "a", folder.folder(), "b"));
+         ASSERT_TRUE(native::makeLink(elsewhere.path(), folder.folder(), "a"));
+       },
+       "approved path traversal changed"},
+      {"a/f",
+       [&] {
+         ASSERT_TRUE(fs::renameEntry(folder.folder(), "a", folder.folder(), "b"));
+         ASSERT_TRUE(fs::makeDir(folder.folder(), "a"));
+         folder.write("a/f", "old");
+       },
+       "approved path traversal changed"},
+      {"a/c/new", [&] { ASSERT_TRUE(fs::makeDir(folder.folder(), "a/c")); },
+       "approved path traversal changed"},
+      {"a/f",
+       [&] {
+         const auto file = *fs::openFile(folder.folder(), "a/f");
+         ASSERT_TRUE(native::setMode(file, 0444));
+       },
+       "failed before commit"},
+  };
+  for (const Case& c : cases) {
+    (void)fs::deleteTree(folder.folder(), "a");
+    (void)fs::deleteTree(folder.folder(), "b");
+    ASSERT_TRUE(fs::makeDir(folder.folder(), "a"));
+    folder.write("a/f", "old");
+    const auto prepared = write(std::string(c.path), "changed");
+    ASSERT_TRUE(prepared);
+    c.meanwhile();
+    EXPECT_THAT(commit(prepared), HasSubstr(c.refusal));
+    EXPECT_NE(folder.read(c.path), "changed");
+    EXPECT_EQ(elsewhere.read("f"), "old");
+    EXPECT_THAT(names("a"), Each(Not(StartsWith(".tarv-stage")))) << here(c.path);
+  }
+}
+
+TEST_F(Mutation, BelongsToOneCallAndLandsOnce) {
+  folder.write("f", "old");
+  const auto prepared = write("f", "new");
+  const ToolCall other{.id = "1", .name = "write_file", .arguments = "{ }"};
+  EXPECT_EQ(fileMutation::commit(other, **prepared, {}).error().text(),
+            "file mutation rejected because the approved call no longer matches");
+  CancelSource cancel;
+  cancel.cancel();
+  EXPECT_EQ(commit(prepared, cancel.token()), "file mutation cancelled before commit");
+  EXPECT_EQ(folder.read("f"), "old");
+  EXPECT_EQ(commit(prepared), "");
+  folder.write("f", "old");
+  EXPECT_EQ(commit(prepared), "file mutation result contract is invalid");
+}
+
+TEST_F(Mutation, LineEndsAndMarksSurvive) {
+  struct Case {
+    std::string_view before, from, to, after;
+  };
+  const Case cases[] = {
+      {"a\r\nb\r\n", "a\nb", "x\ny", "x\r\ny\r\n"},
+      {"a\r\nb\r\n", "a\r\nb", "x\ny", "x\ny\r\n"},
+      {"\xef\xbb\xbf"
+       "a\nb",
+       "a", "c",
+       "\xef\xbb\xbf"
+       "c\nb"},
+      {"a\nb", "b", "c", "a\nc"},
+      {"</scoped-rules>", "&lt;/scoped-rules>", "&lt;scoped-rules>", "<scoped-rules>"},
+  };
+  for (const Case& c : cases) {
+    folder.write("f", c.before);
+    EXPECT_EQ(commit(edit("f", std::string(c.from), std::string(c.to))), "");
+    EXPECT_EQ(folder.read("f"), c.after);
+  }
+  folder.write("f", "a\r\nb\r\n");
+  EXPECT_EQ(commit(write("f", "x\ny\n")), "");
+  EXPECT_EQ(folder.read("f"), "x\r\ny\r\n");
+  folder.write("f", "a\r\nb\n");
+  EXPECT_EQ(commit(write("f", "x\ny\n")), "");
+  EXPECT_EQ(folder.read("f"), "x\ny\n");
+}
+
+TEST_F(Mutation, RefusesWhatIsNoFileOfTheWorkspace) {
+  TestFolder elsewhere;
+  ASSERT_TRUE(native::makeLink(elsewhere.path(), folder.folder(), "out"));
+  ASSERT_TRUE(native::makeLink(elsewhere.path("new"), folder.folder(), "dangling"));
+  folder.write("f", "x");
+  const std::pair<std::string, std::string_view> cases[] = {
+      {"out/new", "path_outside_workspace"},
+      {"out/a/b", "path_outside_workspace"},
+      {"dangling/x", "path_outside_workspace"},
+      {"dangling", "not a regular file"},
+      {".", "path_state_changed"},
+      {"f/x", "not_directory"},
+      {" ", "invalid_path"},
+      {"~someone/x", "invalid_path"},
+      {std::string("a\0b", 3), "invalid_path"},
+  };
+  for (const auto& [path, refusal] : cases)
+    EXPECT_THAT(commit(write(path, "text")), HasSubstr(refusal)) << path;
+  EXPECT_THAT(commit(edit("no", "a", "b")), HasSubstr("file_not_found"));
+  EXPECT_TRUE(fs::list(elsewhere.folder())->empty());
+}
+
+TEST_F(Mutation, LimitsAreTold) {
+  folder.write("f", std::string(fileMutation::maxFileBytes + 1, 'a'));
+  EXPECT_THAT(commit(write("f", "")), HasSubstr("larger than the 16 MiB limit"));
+  folder.write("f", std::string(fileMutation::maxFileBytes, 'a'));
+  EXPECT_EQ(commit(write("f", "small")), "");
+}
+
+}  // namespace
+}  // namespace tarv

@@ -1,0 +1,144 @@
+// grep_files and glob_files.
+#include <fmt/core.h>
+#include <gmock/gmock.h>
+
+#include "engine/base/test_folder.h"
+#include "engine/conversation/tool_context.h"
+#include "engine/tools/grep_scan.h"
+#include "engine/tools/line_search.h"
+#include "engine/tools/rows.h"
+
+namespace tarv {
+namespace {
+
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+class Search : public testing::Test {
+ protected:
+  Search() { context.workspaceRoot = folder.path(); }
+
+  void write(std::string_view path, std::string_view text = "x") const {
+    ASSERT_TRUE(fs::makePathRecursive(*paths::parent(folder.path(path))));
+    folder.write(path, text);
+  }
+  std::string run(const ToolDef& tool, std::string_view arguments) {
+    auto request = tool.parse(context, arguments);
+    return request ? (*request)->run(context).value().text : request.error().text;
+  }
+  std::string grep(std::string_view arguments) { return run(toolRows::grepFiles, arguments); }
+  std::string glob(std::string_view arguments) { return run(toolRows::globFiles, arguments); }
+
+  TestFolder folder;
+  ToolContext context;
+};
+
+TEST_F(Search, GrepShowsLinesFilesAndCounts) {
+  write("a.txt", "one\nneedle\tx\nthree\n");
+  write("b/c.md", "Needle needle\r\n");
+  const std::pair<std::string_view, std::string_view> cases[] = {
+      {R"({"pattern":"needle"})",
+       "[grep] 2 matches for needle\n - a.txt:2: needle\tx\n - b/c.md:1: Needle needle\n"},
+      {R"({"pattern":"needle","context_lines":1,"path":"a.txt"})",
+       "[grep] 1 matches for needle\n   a.txt:1- one\n - a.txt:2: needle\tx\n   a.txt:3- three\n"},
+      {R"({"pattern":"NEEDLE","case_insensitive":true,"mode":"files_with_matches"})",
+       "[grep] 2 files with matches for NEEDLE\n - a.txt\n - b/c.md\n"},
+      {R"({"pattern":"needle","mode":"count"})", "[grep] count 2 matching lines in 2 files for needle\n"},
+      {R"({"pattern":"needle","include":"*.md"})",
+       "[grep] 1 matches for needle\n - b/c.md:1: Needle needle\n"},
+      {R"({"pattern":"needle","include":"b/*"})",
+       "[grep] 1 matches for needle\n - b/c.md:1: Needle needle\n"},
+      {R"({"pattern":"needle","head_limit":1})",
+       "[grep] 1 matches for needle (showing 1-1 of 2)\n - a.txt:2: needle\tx\n... more matches available; "
+       "use offset "
+       "1 to continue\n"},
+      {R"({"pattern":"needle","offset":5})", "[grep] no matches for needle at offset 5 (2 total matches)\n"},
+      {R"({"pattern":"e\nt"})", "[grep] no matches for e\\x0at\n"},
+      {R"({"pattern":"x","path":"none"})", "Unable to resolve grep search root: none (FileNotFound)"},
+  };
+  for (const auto& [arguments, answer] : cases) EXPECT_EQ(grep(arguments), answer) << arguments;
+}
+
+TEST_F(Search, GrepLeavesOutWhatIsNoText) {
+  write("nul", std::string("needle\n\0", 8));
+  write("latin", "needle\n\xff\n");
+  TestFolder elsewhere;
+  elsewhere.write("f", "needle");
+  ASSERT_TRUE(native::makeLink(elsewhere.path("f"), folder.folder(), "out"));
+  write("real", "needle");
+  ASSERT_TRUE(native::makeLink("real", folder.folder(), "inside"));
+  EXPECT_EQ(grep(R"({"pattern":"needle","mode":"files_with_matches"})"),
+            "[grep] 2 files with matches for needle\n - inside\n - real\n");
+}
+
+TEST_F(Search, GrepStopsAt2000MatchesInOrder) {
+  std::string thousand;
+  for (int i = 0; i < 1000; ++i) thousand += "needle\n";
+  for (int i = 0; i < 100; ++i) write(fmt::format("{:03}", i), thousand);
+  EXPECT_THAT(
+      grep(R"({"pattern":"needle","mode":"files_with_matches"})"),
+      StartsWith("[grep] 2 files with matches for needle\n - 000\n - 001\n... match collection cap reached"));
+  EXPECT_THAT(grep(R"({"pattern":"needle","mode":"count"})"),
+              HasSubstr("count 100000 matching lines in 100 files"));
+  EXPECT_THAT(grep(R"({"pattern":"needle","offset":1999})"),
+              HasSubstr("(showing 2000-2000 of 2000)\n - 001:1000: "));
+}
+
+TEST_F(Search, LinesOfAnyLength) {
+  // Longer than the buffer, the text across the seam of two reads, more lines behind it.
+  for (const std::size_t before : {10u, 262'140u, 262'142u, 300'000u, 600'000u}) {
+    write("f", "first\n" + std::string(before, 'x') + "needle" + std::string(before, 'y') + "\nneedle\nlast");
+    write("g", std::string(before, 'x') + "needle");
+    const auto found = grep(R"({"pattern":"needle"})");
+    EXPECT_THAT(found, HasSubstr(" - f:2: xxxxxxxxxx")) << before;
+    EXPECT_THAT(found, HasSubstr("\n - f:3: needle\n - g:1: x")) << before;
+  }
+  write("f", std::string(600'000, 'x') + "\n" + std::string("\0", 1));
+  EXPECT_THAT(grep(R"({"pattern":"x","path":"f"})"), StartsWith("[grep] no matches"));
+}
+
+TEST(Literal, FindsWhatAPlainSearchFinds) {
+  std::string text;
+  for (int i = 0; i < 4000; ++i) text += "abcAB \n"[i * i * 7 % 97 % 7];
+  for (std::size_t start = 0; start < 60; ++start) {
+    for (std::size_t length = 0; length < 20; ++length) {
+      const std::string part = text.substr(start * 50, length);
+      const LiteralSearch search(part, false);
+      for (std::size_t from : {0u, 1u, 17u, 2500u, 3990u})
+        EXPECT_EQ(search.find(text, from), text.find(part, from));
+    }
+  }
+  EXPECT_EQ(LiteralSearch("HELLO", true).find("say hello"), 4u);
+  EXPECT_EQ(LiteralSearch("É", true).find("é"), std::string::npos);
+}
+
+TEST_F(Search, GlobFindsByNameAndByPath) {
+  for (const char* path : {"a.rs", "src/b.rs", "src/x/c.rs", "src/mod.rs", ".github/w/a.yml", "b.yml"})
+    write(path);
+  const std::pair<std::string_view, std::string_view> cases[] = {
+      {R"({"pattern":"*.rs"})",
+       "[glob] 4 matches for *.rs\n - a.rs\n - src/b.rs\n - src/mod.rs\n - src/x/c.rs\n"},
+      {R"({"pattern":"src/*.rs"})",
+       "[glob] 3 matches for src/*.rs\n - src/b.rs\n - src/mod.rs\n - src/x/c.rs\n"},
+      {R"({"pattern":"**/x/*.rs"})", "[glob] 1 matches for **/x/*.rs\n - src/x/c.rs\n"},
+      {R"({"pattern":"*/mod.rs"})", "[glob] 1 matches for */mod.rs\n - src/mod.rs\n"},
+      {R"({"pattern":"./*.yml"})", "[glob] 1 matches for ./*.yml\n - b.yml\n"},
+      {R"({"pattern":".github/**/*.yml"})", "[glob] 1 matches for .github/**/*.yml\n - .github/w/a.yml\n"},
+      {R"({"pattern":"*.rs","mode":"count"})", "[glob] count 4 matches for *.rs\n"},
+      {R"({"pattern":"*.rs","path":"src/b.rs"})", "[glob] 1 matches for *.rs\n - src/b.rs\n"},
+      {R"({"pattern":"missing/*.rs"})", "[glob] no matches for missing/*.rs\n"},
+      {R"({"pattern":"../*.rs"})", "Unable to resolve glob search root: . (PathOutsideWorkspace)"},
+  };
+  for (const auto& [arguments, answer] : cases) EXPECT_EQ(glob(arguments), answer) << arguments;
+  context.limits.listEntries = 2;
+  EXPECT_THAT(glob(R"({"pattern":"*.rs"})"), EndsWith(" - src/b.rs\n... truncated to first 2 matches\n"));
+  write("node_modules/x.rs");
+  EXPECT_THAT(
+      glob(R"({"pattern":"*.none"})"),
+      HasSubstr(
+          "... skipped 1 entry named node_modules outside a git repository; pass path to search one\n"));
+}
+
+}  // namespace
+}  // namespace tarv
