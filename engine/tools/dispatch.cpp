@@ -3,12 +3,13 @@
 #include <fmt/format.h>
 
 #include "engine/base/display_text.h"
-#include "engine/base/escape.h"
 #include "engine/base/paths.h"
+#include "engine/base/text.h"
 #include "engine/conversation/tool_def.h"
 #include "engine/tools/line_diff.h"
 #include "engine/tools/mutation.h"
 #include "engine/tools/tool_paths.h"
+#include "engine/tools/toolbox.h"
 
 namespace tarv::tools {
 namespace {
@@ -17,6 +18,30 @@ constexpr std::size_t maxDiffBytes = 4u << 20;
 
 ToolRunResult refusal(std::string text) {
   return {.output = ToolOutput::failure(std::move(text)), .ran = false};
+}
+
+// For a name that no tool of this run has.
+ToolRunResult unsupported(std::span<const ToolDef> tools, std::string_view name) {
+  const auto answer = [](TwoFormText text) {
+    ToolRunResult result = refusal(std::move(text.text));
+    result.displayText = std::move(text.displayText);
+    return result;
+  };
+  if (name.starts_with("mcp_")) {
+    TwoFormText text = TwoFormText::naming(
+        "{} is not one of the tools in this request. Open it with toolbox to see its arguments, then call "
+        "toolbox with "
+        "run: \"{}\" and those arguments.",
+        name);
+    text.displayText = mcpTitles::titleFromToolName(name).value_or("an MCP tool") +
+                       " wasn't in this request's tools, so tarv didn't run it.";
+    text.displayText[0] = text::toUpper(text.displayText[0]);
+    return answer(std::move(text));
+  }
+  const auto shell = std::ranges::find(tools, ToolKind::command, &ToolDef::kind);
+  if (name == "bash" && shell != tools.end())
+    return refusal(fmt::format("Unsupported tool: bash. Use {} instead.", shell->name()));
+  return answer(TwoFormText::naming("Unsupported tool: {}", name));
 }
 
 bool mayWriteWithoutApproval(const ToolContext& context, const ApprovedTarget& target) {
@@ -91,7 +116,7 @@ Result<ToolRunResult> dispatchCall(ToolContext& context, const ToolCall& call,
                                    const FileMutationAuthority& authority) {
   TRY(context.control.check());
   const ToolDef* tool = ToolDef::find(context.tools, call.name);
-  if (!tool) return refusal("unknown tool: " + xml::escaped(call.name));
+  if (!tool) return unsupported(context.tools, call.name);
   if (auto unavailable = checkAvailability(context, call)) return refusal(std::move(*unavailable));
 
   auto request = tool->parse(context, call.arguments);

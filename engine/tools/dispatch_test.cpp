@@ -49,7 +49,7 @@ TEST_F(Dispatch, ReadsEditsAndWrites) {
 
 TEST_F(Dispatch, UnknownToolsAndMistakesAreAnswered) {
   const auto unknown = run("<x>", "{}");
-  EXPECT_EQ(unknown.output.text, "unknown tool: &lt;x&gt;");
+  EXPECT_EQ(unknown.output.text, "Unsupported tool: &lt;x&gt;");
   EXPECT_TRUE(unknown.output.failed);
   EXPECT_FALSE(unknown.ran);
   EXPECT_EQ(run("read_file", "[1]").output.text, "read_file arguments must be an object");

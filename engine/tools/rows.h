@@ -11,6 +11,7 @@ ParsedCall parseGrepFiles(ToolContext& context, std::string_view arguments);
 ParsedCall parseReadFile(ToolContext& context, std::string_view arguments);
 ParsedCall parseWriteFile(ToolContext& context, std::string_view arguments);
 ParsedCall parseEditFile(ToolContext& context, std::string_view arguments);
+ParsedCall parseFolderTree(ToolContext& context, std::string_view arguments);
 
 }  // namespace tarv::tools
 
@@ -70,6 +71,17 @@ inline constexpr ToolDef editFile{
     .subjectKind = SubjectKind::editPath,
     .needsReview = true,
     .parse = tools::parseEditFile,
+};
+
+inline constexpr ToolDef folderTree{
+    .text = &toolTexts::folderTree,
+    .subjectLabel = "workspace",
+    .present = "Mapping",
+    .past = "Mapped",
+    .kind = ToolKind::find,
+    .summaryField = SummaryField::path,
+    .subjectKind = SubjectKind::searchRoot,
+    .parse = tools::parseFolderTree,
 };
 
 }  // namespace tarv::toolRows

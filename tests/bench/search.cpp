@@ -5,6 +5,8 @@
 
 #include <random>
 
+#include "native/std.h"
+
 #include "engine/base/files.h"
 #include "engine/base/process.h"
 #include "engine/base/text.h"

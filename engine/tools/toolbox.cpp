@@ -1,0 +1,98 @@
+#include "engine/tools/toolbox.h"
+
+#include "engine/base/display_text.h"
+#include "engine/base/text.h"
+#include "engine/base/utf8.h"
+#include "engine/conversation/tool_arguments.h"
+
+namespace tarv {
+
+std::optional<json::Value> toolbox::objectArgumentValue(const json::Value& value) {
+  constexpr std::size_t depth = 64;
+  if (value.object()) return value;
+  if (!value.string()) return std::nullopt;
+  auto parsed = json::parse(*value.string(), depth);
+  if (!parsed || !parsed->object()) return std::nullopt;
+  return std::move(*parsed);
+}
+
+std::optional<toolbox::RunCall> toolbox::parseCall(std::string_view toolName, std::string_view arguments) {
+  if (toolName != "toolbox") return std::nullopt;
+  const auto parsed = json::parse(arguments);
+  if (!parsed || !parsed->object()) return std::nullopt;
+  for (const char* other : {"open", "search", "resource", "server", "offset", "kind", "limit", "cursor"}) {
+    if (parsed->find(other)) return std::nullopt;
+  }
+  const std::string* target = json::stringMember(*parsed, "run");
+  if (!target || text::trim(*target).empty()) return std::nullopt;
+  RunCall call{*target, "{}"};
+  if (const json::Value* inner = parsed->find("arguments")) {
+    const auto object = objectArgumentValue(*inner);
+    if (!object) return std::nullopt;
+    call.arguments = json::toText(*object);
+    call.argumentsWereText = inner->string() != nullptr;
+  }
+  return call;
+}
+
+ToolCall toolbox::unwrapRunCall(const ToolCall& call) {
+  auto inner = parseCall(call.name, call.arguments);
+  if (!inner) return call;
+  ToolCall unwrapped = call;
+  unwrapped.name = text::trim(inner->target);
+  unwrapped.arguments = std::move(inner->arguments);
+  return unwrapped;
+}
+
+TwoFormText toolbox::staleServersMessage(std::string_view name) {
+  return TwoFormText::naming(
+      "{} is not available to this work: the session's MCP servers changed after it began. Work that starts "
+      "later sees "
+      "the current servers.",
+      name);
+}
+
+TwoFormText toolbox::hostToolMessage(std::string_view name) {
+  return TwoFormText::naming("{} is one of this host's tools; call it directly.", name);
+}
+
+TwoFormText toolbox::notFoundMessage(std::string_view name) {
+  TwoFormText message =
+      TwoFormText::naming("No tool named {} is in the toolbox. Use toolbox search to find it.", name);
+  const auto title = mcpTitles::titleFromToolName(name);
+  message.displayText =
+      title ? "tarv can't find " + *title + "." : "tarv has no tool named " + terminal::sanitized(name) + ".";
+  return message;
+}
+
+TwoFormText toolbox::notInMenuMessage(std::string_view name) {
+  return TwoFormText::naming("Nothing named {} is in the toolbox menu. Use toolbox search to find it.", name);
+}
+
+toolSearch::Sentence toolSearch::firstSentence(std::string_view text, std::size_t limit) {
+  constexpr std::string_view blanks = " \t\n\v\f\r";
+  text = text::trim(text, blanks);
+  for (std::size_t dot = 0; (dot = text.find('.', dot)) != text.npos; ++dot) {
+    if (dot + 1 < text.size() && blanks.find(text[dot + 1]) == blanks.npos) continue;
+    text = text.substr(0, dot + 1);
+    break;
+  }
+  if (text.size() <= limit) return {text, false};
+  std::size_t cut = utf8::prefixLenAtBoundary(text, limit);
+  if (blanks.find(text[cut]) == blanks.npos) {
+    const std::size_t blank = text.substr(0, cut).find_last_of(blanks);
+    if (blank != text.npos && blank >= cut / 2) cut = blank;
+  }
+  text = text.substr(0, cut);
+  text = text.substr(0, text.find_last_not_of(" \t\n\v\f\r,;:") + 1);
+  return {text, true};
+}
+
+bool toolSearch::resultOrder(const Ranked& a, const Ranked& b) {
+  const auto key = [](const Ranked& entry) {
+    return std::tuple(entry.match, entry.nameHits + entry.descriptionHits, entry.nameHits);
+  };
+  return key(a) > key(b);
+}
+
+}  // namespace tarv
