@@ -163,6 +163,32 @@ Result<std::vector<ConversationFrame>> readHistory(const LogSource& source, cons
   return history;
 }
 
+Result<HistoryPage> readHistoryPage(const LogSource& source, std::size_t count,
+                                    std::optional<std::uint64_t> before) {
+  HistoryPage page;
+  LogPosition from = logStart;
+  std::size_t turns = 0;
+  LogTailReader reader(source.log, before.value_or(source.end));
+  while (turns < count) {
+    auto line = reader.previous();
+    if (!line && line.error() != Error::Corrupt) return fail(fileFailure(line.error()));
+    if (!line || !*line) break;  // at the beginning, or at damage: what follows it can be shown
+    if ((*line)->head.kindName != "turn_started") continue;
+    from = (*line)->position();
+    ++turns;
+  }
+  if (turns == 0) return page;
+  if (turns == count) page.earlier = from.offset;
+  bool damaged = false;
+  ReplaySink sink{.turn = [&](ConversationFrame frame, std::uint64_t) -> Result<> {
+                    page.turns.push_back(std::move(frame));
+                    return {};
+                  },
+                  .damaged = &damaged};
+  TRY(replayLog(source, from, sink, before));
+  return page;
+}
+
 Result<LoadedSession> loadSession(const LogSource& source, const SessionLogState& state) {
   LoadedSession loaded;
   if (const auto& prefs = state.value(SetKey::prefs)) {

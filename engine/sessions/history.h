@@ -11,6 +11,15 @@ struct LoadedSession;
 // InvalidSessionFormat, InvalidConversationFrame, file errors.
 Result<std::vector<ConversationFrame>> readHistory(const LogSource& source, const SessionLogState& state);
 
+struct HistoryPage {
+  std::vector<ConversationFrame> turns;  // oldest first
+  std::optional<std::uint64_t> earlier;  // where the page before this one ends; nothing when there is none
+};
+// The last `count` turns, or those before an earlier page. Costs as much as they do, however long the session
+// is.
+Result<HistoryPage> readHistoryPage(const LogSource& source, std::size_t count,
+                                    std::optional<std::uint64_t> before = std::nullopt);
+
 Result<LoadedSession> loadSession(const LogSource& source, const SessionLogState& state);
 
 // The texts that compactions saved, as the log's state refers to them: name to blob.

@@ -51,6 +51,8 @@ class Session {
 
   const std::string& id() const { return journal_->id(); }
   Result<LoadedSession> load() const;
+  // For history pages: history.h.
+  Result<LogSource> source() const { return journal_->source(); }
 
   // --- The running turn. Everything begins it that is recorded while none is open.
 

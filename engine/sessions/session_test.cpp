@@ -6,7 +6,7 @@
 
 #include "engine/base/digest.h"
 #include "engine/conversation/prompt_tags.h"
-#include "engine/sessions/line.h"
+#include "engine/sessions/history.h"
 #include "engine/sessions/testing.h"
 
 namespace tarv::sessions {
@@ -148,6 +148,23 @@ TEST_F(SessionTest, RecordsATurnStepByStepOnce) {
   EXPECT_EQ(std::ranges::count(written, "tool_result"), 2);
   EXPECT_EQ(std::ranges::count(written, "superseded"), 0);
   EXPECT_THAT(reopened(id), ElementsAre(ConversationFrame(richTurn())));
+}
+
+TEST_F(SessionTest, ShowsItsHistoryFromTheEnd) {
+  auto session = create();
+  for (const char* text : {"one", "two", "three", "four", "five"})
+    ASSERT_TRUE(session->commitTurn(AnsweredTurn{.user = {.text = text}, .assistant = "ok"}));
+  LogSource source = session->source().value();
+  std::vector<std::string> seen;
+  std::optional<std::uint64_t> before;
+  do {
+    auto page = readHistoryPage(source, 2, before);
+    ASSERT_TRUE(page);
+    for (const ConversationFrame& frame : page->turns)
+      seen.push_back(std::get<AnsweredTurn>(frame).user.text);
+    before = page->earlier;
+  } while (before);
+  EXPECT_THAT(seen, ElementsAre("four", "five", "two", "three", "one"));
 }
 
 TEST_F(SessionTest, WritesATurnAgainWhenItWasChanged) {
