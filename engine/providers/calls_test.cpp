@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "engine/base/files.h"
+#include "engine/providers/account_probe.h"
 #include "engine/providers/build_call.h"
 #include "engine/providers/open_backend.h"
 #include "tests/support/scripted_model.h"
@@ -219,6 +220,20 @@ TEST(Calls, FailForProvidersThatAreNotThere) {
   CallFailureNote note;
   EXPECT_EQ(buildCallOutcome(*backend, question(*backend, "Hi"), note).error(),
             Error::AgentStreamProviderUnavailable);
+}
+
+TEST(AccountProbe, AsksAsTheAccountsProviderWants) {
+  ScriptedModel server({});
+  server.serve("/me", "{}", 401);
+  const AccountProbe probe{.url = server.url() + "/me",
+                           .token = SecretString(secret),
+                           .kind = AccountKind::chatgpt,
+                           .accountId = "a"};
+  EXPECT_EQ(probeAccount(probe, {})->head.status, 401);
+  const auto asked = server.otherRequests().front();
+  EXPECT_EQ(asked.header("chatgpt-account-id") + asked.header("originator"), "atarv");
+  server.serve("/me", std::string((1 << 20) + 1, 'x'));
+  EXPECT_EQ(probeAccount(probe, {}).error(), Error::UsageResponseTooLarge);
 }
 
 class Recorder : public ModelCallObserver {

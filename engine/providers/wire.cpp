@@ -38,6 +38,7 @@ Result<std::vector<WireImage>> messageImages(const ModelMessage& message, const 
                                              Messages messages) {
   std::vector<WireImage> images;
   for (const ImageEntry& image : message.images) {
+    TRY(request.control.check());
     const auto loaded = images::loadImage(image, request.control);
     if (!loaded) return fail(Error::ImageUnavailable);
     images.push_back(toWire(*loaded));
