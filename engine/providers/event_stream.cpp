@@ -4,6 +4,31 @@
 #include "engine/base/text.h"
 
 namespace tarv::providers {
+namespace {
+
+constexpr std::size_t escapeSize = 6;  // "\\ud83d"
+
+// Whether a surrogate's escape stands here: the first half of a pair, or the second.
+bool isHalf(std::string_view data, std::size_t at, bool first) {
+  if (data.size() < at + escapeSize || data[at] != '\\' || data[at + 1] != 'u' ||
+      text::toLower(data[at + 2]) != 'd') {
+    return false;
+  }
+  const int next = text::hexValue(data[at + 3]);
+  return first ? next >= 8 && next < 12 : next >= 12;
+}
+
+// Where a text ends in the first half of a pair. JSON inside JSON has its backslashes doubled: not an escape
+// here.
+std::size_t findCutPair(std::string_view data) {
+  for (std::size_t at = data.find("\\u"); at != data.npos; at = data.find("\\u", at + 2)) {
+    const bool doubled = at > 0 && (at - 1 - std::min(data.find_last_not_of('\\', at - 1), at - 1)) % 2 == 1;
+    if (!doubled && isHalf(data, at, true) && data.substr(at + escapeSize).starts_with('"')) return at;
+  }
+  return data.npos;
+}
+
+}  // namespace
 
 EventStream::EventStream(net::ByteSource& body, const ModelCallRequest& request, const StreamRules& rules)
     : request_(request),
@@ -24,7 +49,23 @@ Result<std::optional<std::string_view>> EventStream::next() {
   }
   if (!*event) return std::nullopt;
   if (events_++ == rules_.maxEvents) return fail(rules_.tooManyEvents);
-  return (*event)->data;
+  return joinHalves((*event)->data);
+}
+
+// Servers that cut texts by UTF-16 units send one half of an emoji at the end of a piece and the other at the
+// start of the next. The first half waits.
+std::string_view EventStream::joinHalves(std::string_view data) {
+  const std::size_t cut = findCutPair(data);
+  if (half_.empty() && cut == data.npos) return data;
+  joined_ = data;
+  const std::string half =
+      std::exchange(half_, cut == data.npos ? std::string() : joined_.substr(cut, escapeSize));
+  if (cut != data.npos) joined_.erase(cut, escapeSize);
+  if (half.empty()) return joined_;
+  for (std::size_t at = joined_.find("\"\\u"); at != joined_.npos; at = joined_.find("\"\\u", at + 2)) {
+    if (isHalf(joined_, at + 1, false)) return joined_.insert(at + 1, half);
+  }
+  return joined_;
 }
 
 Result<Field> EventStream::parse(std::string_view data) {

@@ -40,11 +40,15 @@ class EventStream {
   }
 
  private:
+  std::string_view joinHalves(std::string_view data);
+
   const ModelCallRequest& request_;
   const StreamRules rules_;
   net::SseReader reader_;
   EventJson json_;
   std::uint64_t events_ = 0;
+  std::string half_;    // an escape that waits for its other half
+  std::string joined_;  // an event that was changed for it
 };
 
 // Turns the body of a 200 response into the answer, or into the failure that the provider told inside it.

@@ -118,6 +118,22 @@ TEST(ChatStream, BecomesAReply) {
                "\n" +
                stop + "\n[DONE]\nnever read",
            " T:Grüß Gott 😀 é = \"Grüß Gott 😀 é\" stop"},
+          {"an emoji cut in two",
+           start +
+               R"({"content":"a\ud83d"}}]})"
+               "\n" +
+               start +
+               R"({"content":"\uDE00\ud83d"}}]})"
+               "\n" +
+               start + R"({"content":"\ude01b"},"finish_reason":"stop"}]})",
+           " T:a😀😁b = \"a😀😁b\" stop"},
+          {"JSON inside JSON",
+           start +
+               R"({"tool_calls":[{"index":0,"function":{"name":"x","arguments":"{\"a\":\"\\ud83d"}}]}}]})"
+               "\n" +
+               start +
+               R"({"tool_calls":[{"index":0,"function":{"arguments":"\\ude00\"}"}}]},"finish_reason":"tool_calls"}]})",
+           R"( = "" tarv_call_1:x{"a":"\ud83d\ude00"} tool_calls)"},
           {"no [DONE]", start + R"({"content":"Hi"},"finish_reason":"stop"}]})", " T:Hi = \"Hi\" stop"},
           {"calls in pieces",
            start +
