@@ -3,6 +3,7 @@
 #include <map>
 
 #include "engine/base/display_text.h"
+#include "engine/providers/answer_text.h"
 #include "engine/providers/call_ids.h"
 #include "engine/providers/responses.h"
 
@@ -12,7 +13,6 @@ namespace {
 using namespace providers;
 using json::Kind;
 
-constexpr std::size_t maxAnswer = 64 << 20;
 constexpr std::size_t maxItems = 100000;
 constexpr std::size_t maxCalls = 128;
 constexpr std::size_t maxId = 1024;
@@ -50,16 +50,6 @@ struct Item {
   bool complete = false;
 };
 
-// One piece of a message's content. Pieces come in order, so each lies whole in the answer.
-struct Part {
-  std::size_t offset = 0;
-  std::size_t length = 0;  // as streamed
-  bool refusal = false;
-  bool done = false;
-};
-
-using Position = std::pair<std::uint64_t, std::uint64_t>;  // output index, content index
-
 bool sameJson(std::string_view a, std::string_view b) {
   if (a == b) return true;
   const auto left = json::parse(a);
@@ -92,7 +82,11 @@ Result<std::string_view> readPhase(Field item) {
 class Decoder {
  public:
   Decoder(EventStream& stream, const ModelCallRequest& request, const Secrets& secrets)
-      : stream_(stream), request_(request), secrets_(secrets), ids_(request.messages) {}
+      : stream_(stream),
+        request_(request),
+        secrets_(secrets),
+        ids_(request.messages),
+        answer_(request.answerLimit) {}
 
   Result<> event(Field event);
   bool finished() const { return finish_.has_value(); }
@@ -122,12 +116,9 @@ class Decoder {
   const Secrets& secrets_;
   ToolCallIdRegistry ids_;
 
-  std::string answer_;
+  AnswerText answer_;
   std::map<std::uint64_t, Item> items_;
   std::vector<std::uint64_t> calls_;  // as they came
-  std::map<Position, Part> parts_;
-  std::optional<Position> last_;  // where the answer grew last
-  std::size_t textBytes_ = 0;     // with what the answer's limit cut off
   std::size_t reasoningBytes_ = 0;
   std::optional<FinishReason> finish_;
   ModelReply reply_;
@@ -346,39 +337,12 @@ Result<> Decoder::textEvent(Field event, bool refusal, bool done) {
 
 Result<> Decoder::text(Position at, Field id, std::string_view text, bool refusal, bool done) {
   Item& message = *TRY(item(at.first, ItemKind::message, id));
-  if (parts_.size() == maxItems && !parts_.contains(at)) return fail(Error::ResourceLimitExceeded);
-  Part& part = parts_.try_emplace(at, Part{.offset = answer_.size(), .refusal = refusal}).first->second;
-  const auto conflict = fail(Error::ResponsesTextConflict);
-  if (part.refusal != refusal) return conflict;
-  if (done) {
-    const std::string_view known = std::string_view(answer_).substr(part.offset, part.length);
-    if (part.done ? text.size() != part.length : text.size() < part.length) return conflict;
-    if (!text.starts_with(known)) return conflict;
-    text.remove_prefix(part.length);
-    part.done = true;
-  } else if (part.done && !text.empty()) {
-    return conflict;
-  }
-  if (text.empty()) return {};
-
-  if (last_ && at < *last_) return conflict;
-  const std::string_view separator = last_ && last_->first != at.first ? "\n\n" : "";
-  textBytes_ += separator.size() + text.size();
-  if (textBytes_ > maxAnswer) return fail(Error::ResourceLimitExceeded);
-  const std::uint64_t limit = request_.answerLimit.value_or(maxAnswer);
-  const auto append = [this, limit](std::string_view piece) {
-    const std::size_t from = answer_.size();
-    answer_ += piece.substr(0, limit - std::min<std::uint64_t>(limit, from));
-    return answer_.size() - from;
-  };
-  append(separator);
-  if (part.length == 0) part.offset = answer_.size();
-  if (message.length == 0) message.offset = answer_.size();
-  message.length += append(text);
-  part.length += text.size();
-  last_ = at;
-  if (!separator.empty()) stream_.send(stream::TextPiece{separator});
-  stream_.send(stream::TextPiece{text});
+  const AnswerText::Added added = TRY(answer_.add(at, text, refusal, done));
+  if (added.text.empty()) return {};
+  if (message.length == 0) message.offset = added.offset;
+  message.length += added.kept;
+  if (!added.separator.empty()) stream_.send(stream::TextPiece{added.separator});
+  stream_.send(stream::TextPiece{added.text});
   return {};
 }
 
@@ -476,7 +440,7 @@ Result<std::string> Decoder::replay() const {
 
 Result<ModelReply> Decoder::reply() {
   reply_.replay = TRY(replay());
-  reply_.text = std::move(answer_);
+  reply_.text = answer_.take();
   for (const std::uint64_t index : calls_) {
     Item& call = items_.at(index);
     ToolCall& made = reply_.calls.emplace_back();
