@@ -11,6 +11,7 @@
 #include "engine/providers/exchange.h"
 #include "engine/providers/gateway.h"
 #include "engine/providers/gateway_catalog.h"
+#include "engine/providers/gateway_diagnostics.h"
 #include "engine/providers/model_ids.h"
 
 namespace tarv::gateway {
@@ -155,6 +156,8 @@ ModelCallOutcome GatewayBackend::call(const ModelCallRequest& request, CallFailu
       if (!outcome) return outcome;
       if (auto* refusal = std::get_if<ProviderFailure>(&*outcome); refusal && refusal->status) {
         refusal->kind = errorKindForStatus(*refusal->status, refusal->message);
+        refusal->validationSummary = validationSummary(refusal->message);
+        refusal->requestSummary = requestSummary(body);
       } else if (auto* reply = std::get_if<ModelReply>(&*outcome)) {
         reply->recoveredAfterRetry = answeredBefore;
       }
