@@ -17,16 +17,17 @@ std::uint64_t nowMs() {
 
 }  // namespace
 
-Result<> CallStatus::begin(const std::optional<RetryStatusSnapshot>& restore) {
+void CallStatus::begin() {
   tries_ = 1;
   cause_.reset();
   errorName_.clear();
   troubled_ = false;
   recorded_.reset();
-  const RetryStep step =
-      tell(RetryStart{.budget = turn_.options.retryBudgetMs, .restore = restore, .fast = turn_.options.fast});
-  if (step.outcome == RetryOutcome::crashLoop) return fail(Error::CrashLoop);
-  return {};
+  // The first call of a resumed turn is the one that was open when tarv stopped.
+  auto restore = turn_.steps == 0 ? turn_.openRetries : std::nullopt;
+  const auto open = restore ? turn::restoreRetryState(*restore) : std::nullopt;
+  if (!open || open->need) restore.reset();  // whoever resumes a turn wants it to be tried
+  tell(RetryStart{.budget = turn_.options.retryBudgetMs, .restore = restore, .fast = turn_.options.fast});
 }
 
 void CallStatus::responding() {

@@ -21,8 +21,7 @@ class CallStatus {
  public:
   explicit CallStatus(const TurnState& turn) : turn_(turn) {}
 
-  // A new call. `restore`: one from before a restart goes on.
-  Result<> begin(const std::optional<RetryStatusSnapshot>& restore = {});
+  void begin();
   void responding();  // the answer begins: the notice is withdrawn
   void succeeded();
 

@@ -6,6 +6,7 @@
 #include "engine/agent/reply_check.h"
 #include "engine/base/text.h"
 #include "engine/base/trace.h"
+#include "engine/base/utf8.h"
 #include "engine/providers/failure.h"
 
 namespace tarv {
@@ -48,7 +49,7 @@ Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
   tuning_ = std::move(tuning);
   if (limitRefused_) tuning_.outputLimit.reset();
   credentialRenewed_ = prefillMended_ = false;
-  TRY(status_.begin());
+  status_.begin();
   while (true) {
     ModelCallRequest request = TRY(turn::assembleRequest(turn_, tuning_));
     tuning_.instruction = {};
@@ -187,8 +188,25 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onUnreadableCall(const ModelReply&
   return std::nullopt;
 }
 
+// Whether the model has read texts in another language: its answer may have to quote them.
+bool ModelCaller::readsForeignTexts() const {
+  return std::ranges::any_of(turn_.messages, [&](const ModelMessage& message) {
+    if (message.role == Role::user) return false;
+    const std::size_t size = utf8::prefixLenAtBoundary(message.text, 4096);
+    const text::ScriptVerdict verdict = text::detectScript(std::string_view(message.text).substr(0, size));
+    return verdict.definite && verdict.script != turn_.language;
+  });
+}
+
 // The user has seen nothing of such an answer. Its tool calls are as good as any.
 Result<ModelCaller::MaybeEnding> ModelCaller::onForeignReply(ModelReply& reply, bool& usable) {
+  if (readsForeignTexts()) {
+    if (turn_.host.assistantOutput) {
+      turn_.host.assistantOutput({.kind = AssistantOutput::Kind::started});
+      turn_.host.assistantOutput({.kind = AssistantOutput::Kind::source, .text = reply.text});
+    }
+    return std::nullopt;
+  }
   log::event(turn_.trace(), "agent", "response_language_mismatch", "retried={}", languageRetried_);
   if (!reply.calls.empty()) {
     TRY(turn::fitReplay(turn_, reply, false));

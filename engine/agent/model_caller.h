@@ -38,6 +38,7 @@ class ModelCaller {
   Result<MaybeEnding> onUnreadableCall(const ModelReply& reply);
   Result<MaybeEnding> onForeignReply(ModelReply& reply, bool& usable);
   Result<MaybeEnding> checkCalls(ModelReply& reply);
+  bool readsForeignTexts() const;
 
   Result<bool> renewCredential(const ProviderFailure& failure);
   Result<MaybeEnding> waitOrEnd(const RetryFailure& failure, Error error, Ending ending);

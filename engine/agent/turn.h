@@ -11,6 +11,7 @@
 #include "engine/base/call_control.h"
 #include "engine/base/credential.h"
 #include "engine/conversation/frame.h"
+#include "engine/conversation/recovery.h"
 #include "engine/conversation/turn_events.h"
 #include "engine/conversation/usage.h"
 #include "engine/providers/backend.h"
@@ -62,6 +63,12 @@ struct TurnRequest {
   std::span<const ConversationFrame> history;  // lent
   CancelToken cancel;
   TurnSignals* signals = nullptr;  // null: nobody is there, and a turn that needs somebody ends
+
+  // Goes on with the last turn of the history, which a crash or a closed window cut off. The prompt is empty.
+  bool resume = false;
+  std::optional<RetryStatusSnapshot> retries;  // of the model call that was open then
+  std::uint8_t crashes = 0;                    // that this turn has caused; the third is its last
+  bool restarted = false;                      // tarv has stopped since the session's last turn
 };
 
 struct TurnResult {

@@ -63,6 +63,7 @@ Result<TurnDriver::MaybeEnding> TurnDriver::runStep() {
 
 Result<TurnDriver::MaybeEnding> TurnDriver::beginStep() {
   TRY(checkCancelled(turn_.cancel));
+  if (turn_.steps > 0) TRY(turn::noteContextChange(turn_));
   TakenSteering taken = TRY(turn::takeSteering(turn_, SteeringBoundary::model));
   if (taken.decision == SteeringDecision::handoff)
     return Ending{.reason = "steering_handoff", .end = TurnEnd::interrupted};

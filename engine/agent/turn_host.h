@@ -80,7 +80,8 @@ struct TurnHost {
   // What the user wrote while the turn ran.
   std::function<Result<TakenSteering>(SteeringBoundary)> takeSteering;
 
-  // Texts of the host's own for the model.
+  // Texts for the model: on where it works (turnContext::runtimeContext gives most of them), asked for again
+  // at each step; and those of a client, once.
   std::function<Result<std::vector<std::string>>()> runtimeContext;
   std::function<Result<std::vector<std::string>>()> systemBlocks;
 

@@ -1,6 +1,7 @@
 // What a running turn knows. Its phases read all of it; who writes a part stands beside it.
 #pragma once
 
+#include "engine/agent/context_updates.h"
 #include "engine/agent/turn.h"
 #include "engine/agent/turn_host.h"
 #include "engine/base/script.h"
@@ -15,13 +16,15 @@ struct TurnState {
   CancelToken cancel;  // steering.cpp puts a new one here when the user interrupts only to say something
   TurnSignals* const signals;
 
-  ModelCapabilities capabilities;        // of the model; turn_start.cpp
-  std::optional<text::Script> language;  // in which the answer must be written; turn_start.cpp
-  std::optional<Credential> credential;  // model_caller.cpp renews it
-
-  bool greeting = false;  // the prompt asks for nothing; turn_start.cpp
-
+  // Set when the turn starts.
+  ModelCapabilities capabilities;                  // of the model
+  std::optional<text::Script> language;            // in which the answer must be written
+  bool greeting = false;                           // the prompt asks for nothing
+  std::optional<RetryStatusSnapshot> openRetries;  // of a model call from before a restart
   std::vector<ModelMessage> instructions;
+  ContextUpdates context;
+
+  std::optional<Credential> credential;  // model_caller.cpp renews it
   // The conversation as the model reads it: past turns, the prompt, then what each step and each text of the
   // user added. Grows only; the requests share its messages.
   Conversation messages;
@@ -59,17 +62,21 @@ struct Ending {
 namespace turn {
 
 // An answer of the model after which the turn goes on: the model and the session keep it.
-void keepAnswer(TurnState& state, ModelStep step);
+void keepAnswer(TurnState& turn, ModelStep step);
+// A note on the surroundings, which the session keeps: written into the message that the model reads last.
+void addNote(TurnState& turn, std::string text);
+// Tells the model when its surroundings read otherwise than it knows.
+Result<> noteContextChange(TurnState& turn);
 // A text of the engine's own for the model; the session has no use for it.
-void tellModel(TurnState& state, std::string text);
+void tellModel(TurnState& turn, std::string text);
 
 // Shows a line of the engine's own.
-void sayOperational(const TurnState& state, std::string_view line);
+void sayOperational(const TurnState& turn, std::string_view line);
 // Closes what was shown of an answer.
-void breakAnswer(const TurnState& state);
+void breakAnswer(const TurnState& turn);
 
 // Records the turn, tells the host, and gives the result.
-TurnResult finishTurn(TurnState& state, Ending ending);
+TurnResult finishTurn(TurnState& turn, Ending ending);
 
 }  // namespace turn
 }  // namespace tarv

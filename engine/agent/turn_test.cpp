@@ -235,5 +235,66 @@ TEST(Turn, KeepsToItsStepsAndItsAnswers) {
   EXPECT_TRUE(silent.request(3).body.contains("Summarize what you just did."));
 }
 
+TEST(Turn, TellsTheModelWhatHasChangedAroundIt) {
+  ScriptedModel model({test::say("1"), test::say("2"), test::say("3")});
+  TestRun run(model);
+  std::string place = "branch main";
+  run.host.runtimeContext = [&]() -> Result<std::vector<std::string>> { return std::vector{place}; };
+  for (const char* next : {"branch main", "branch other", "branch other"}) {
+    place = next;
+    run.ask("Look around.");
+  }
+  const auto count = [&](std::size_t request, std::string_view text) {
+    const std::string body = model.request(request).body;
+    std::size_t found = 0;
+    for (std::size_t at = body.find(text); at != body.npos; at = body.find(text, at + 1)) ++found;
+    return found;
+  };
+  EXPECT_EQ(count(0, "branch main"), 1u);
+  EXPECT_EQ(count(0, "<tarv-context-update>"), 0u);
+  // The instructions stay as they were, so that the provider finds them in its cache.
+  for (const std::size_t request : {1u, 2u}) {
+    EXPECT_EQ(count(request, "branch main"), 1u);
+    EXPECT_EQ(count(request, "<tarv-context-update>"), 1u);
+    EXPECT_EQ(count(request, "branch other"), 1u);
+  }
+}
+
+TEST(Turn, AnswersInTheLanguageOfThePrompt) {
+  ScriptedModel model({test::say("Это ответ на другом языке."), test::say("This is the answer.")});
+  TestRun run(model);
+  EXPECT_EQ(run.ask("What should you do with this file?").answer, "This is the answer.");
+  EXPECT_EQ(run.shown, "This is the answer.");
+  EXPECT_TRUE(model.request(1).body.contains("The previous candidate used a different language"));
+}
+
+TEST(Turn, GreetsWithoutTools) {
+  ScriptedModel model({test::say("Hello!"), test::say("What now?")});
+  TestRun run(model);
+  run.ask("Hi there!");
+  run.ask("Hi there!");
+  EXPECT_FALSE(model.request(0).body.contains("Notes"));
+  EXPECT_TRUE(model.request(1).body.contains("Notes")) << "it may go on with what was said before";
+}
+
+TEST(Turn, GoesOnAfterACrash) {
+  ScriptedModel model({test::say("Finished.")});
+  TestRun run(model);
+  ModelStep step{.calls = {{.id = "c1", .name = "note", .arguments = "{}"}},
+                 .results = {{.callId = "c1", .toolName = "note", .output = "noted"}}};
+  run.history.push_back(InterruptedTurn{.user = {.text = "Take notes."},
+                                        .completedTools = {"note"},
+                                        .turn = {.steps = {step}},
+                                        .failed = true});
+  run.finished = 1;
+  const TurnResult result = agent::startTurn(
+      run.host, run.options, {.history = std::vector(run.history), .resume = true, .restarted = true});
+  EXPECT_EQ(result.answer, "Finished.");
+  const std::string body = model.request(0).body;
+  EXPECT_TRUE(body.contains("A tool that was running may have partly run."));
+  EXPECT_TRUE(body.contains("tarv restarted since this session was last active"));
+  EXPECT_FALSE(body.contains("turn_aborted"));
+}
+
 }  // namespace
 }  // namespace tarv

@@ -4,8 +4,9 @@
 #include <cstdint>
 #include <string_view>
 
-// The maker's web site; a macro, so that texts can hold it.
+// The maker's web site and address; macros, so that texts can hold them.
 #define TARV_WEB_SITE "https://tarv.example"
+#define TARV_CONTACT "hello@tarv.example"
 
 namespace tarv {
 

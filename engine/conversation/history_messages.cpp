@@ -39,13 +39,6 @@ bool isIdleResume(const ConversationFrame& frame) {
   return turn && ranNothing(*turn) && isResumed(frame);
 }
 
-// Whether tools may have run before the restart decides what the resumed turn is told.
-std::string_view noteFor(std::span<const ConversationFrame> before) {
-  while (!before.empty() && isIdleResume(before.back())) before = before.first(before.size() - 1);
-  const InterruptedTurn* turn = before.empty() ? nullptr : interrupted(before.back());
-  return turn && !ranNothing(*turn) ? resumeNote::unfinished : resumeNote::unanswered;
-}
-
 std::string interruptedReply(const InterruptedTurn& turn) {
   std::string text = turn.assistant.value_or("");
   if (turn.completedTools.empty()) return text;
@@ -111,6 +104,17 @@ void appendInput(Conversation& messages, const UserInput& input, const TurnRecor
 }
 
 }  // namespace
+
+std::span<const ConversationFrame> withoutIdleResumes(std::span<const ConversationFrame> frames) {
+  while (!frames.empty() && isIdleResume(frames.back())) frames = frames.first(frames.size() - 1);
+  return frames;
+}
+
+std::string_view resumePrompt(std::span<const ConversationFrame> frames) {
+  frames = withoutIdleResumes(frames);
+  const InterruptedTurn* turn = frames.empty() ? nullptr : interrupted(frames.back());
+  return turn && !ranNothing(*turn) ? resumeNote::unfinished : resumeNote::unanswered;
+}
 
 ModelMessage toolMessage(const ToolResult& result) {
   return {.role = Role::tool,
@@ -193,7 +197,7 @@ void appendFrameMessages(Conversation& messages, std::span<const ConversationFra
     if (!last && goesOn && isIdleResume(frame)) continue;  // the engine stopped again before any work
 
     const std::string_view text =
-        isResumed(frame) ? noteFor(frames.first(at)) : std::string_view(inputOf(frame)->text);
+        isResumed(frame) ? resumePrompt(frames.first(at)) : std::string_view(inputOf(frame)->text);
     if (const auto* answered = std::get_if<AnsweredTurn>(&frame)) {
       appendInput(messages, answered->user, answered->turn, text);
       appendExecutionMessages(messages, answered->turn);

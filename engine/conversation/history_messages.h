@@ -22,6 +22,12 @@ void append(Conversation& messages, ModelMessage message);
 // final answer after it.
 void appendExecutionMessages(Conversation& messages, const TurnRecord& turn);
 
+// How a session that was cut off goes on: the prompt that stands for the last turn's own, which tells the
+// model whether tools may have run.
+std::string_view resumePrompt(std::span<const ConversationFrame> frames);
+// Without the turns at the end that were cut off again before they did anything.
+std::span<const ConversationFrame> withoutIdleResumes(std::span<const ConversationFrame> frames);
+
 // Whole turns and summaries, oldest first. `resuming`: the new turn goes on with the last of them.
 void appendFrameMessages(Conversation& messages, std::span<const ConversationFrame> frames,
                          bool resuming = false);
