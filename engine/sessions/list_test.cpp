@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <latch>
+
 #include "engine/sessions/journal.h"
 #include "engine/sessions/line.h"
 #include "engine/sessions/open.h"
@@ -128,6 +130,36 @@ TEST_F(ListTest, KeepsTheIndexSmall) {
   for (int i = 0; i < 30; ++i) ASSERT_TRUE(store_->index().append(**store_->root(), large));
   EXPECT_LT(read("index.jsonl").size(), 1'300'000u);
   EXPECT_EQ(SessionIndex::read(read("index.jsonl")).entries().size(), 1u);
+}
+
+TEST_F(ListTest, ManyEnginesShareTheStore) {
+  constexpr std::uint64_t engines = 6;
+  constexpr std::uint64_t turns = 5;
+  std::string shared = save("/a", "shared");
+  std::atomic<int> held = 0;
+  std::latch tried(engines);
+  {
+    std::vector<std::jthread> threads;
+    for (std::uint64_t engine = 0; engine < engines; ++engine)
+      threads.emplace_back([&] {
+        auto store = std::make_shared<SessionStore>(home_);  // as another process has one
+        auto own = Session::create(store, {.workspace = "/a", .host = SessionHost::ask}, {});
+        auto wanted = Session::open(store, shared, {.lockWaitMs = 0});
+        if (wanted)
+          ++held;
+        else
+          EXPECT_EQ(wanted.error(), Error::Busy);
+        tried.arrive_and_wait();  // nobody lets go before
+        for (std::uint64_t turn = 0; turn < turns; ++turn)
+          EXPECT_TRUE((*own)->commitTurn(AnsweredTurn{.user = {.text = "own"}, .assistant = "ok"}));
+      });
+  }
+  EXPECT_EQ(held, 1);
+  SessionIndex index = SessionIndex::read(read("index.jsonl"));
+  EXPECT_EQ(index.skipped, 0u);
+  EXPECT_EQ(index.entries().size(), engines + 1);
+  for (const IndexedSession& entry : index.entries())
+    EXPECT_EQ(entry.turns, entry.id == shared ? 1 : turns) << entry.id;
 }
 
 TEST_F(ListTest, ResumesWhatTheUserNames) {

@@ -167,6 +167,40 @@ TEST_F(SessionTest, ShowsItsHistoryFromTheEnd) {
   EXPECT_THAT(seen, ElementsAre("four", "five", "two", "three", "one"));
 }
 
+// What a compaction left: its summary, then the kept part of a turn and the turns after it.
+TEST_F(SessionTest, OpensAtTheLatestCompaction) {
+  auto session = create();
+  ASSERT_TRUE(session->commitTurn(AnsweredTurn{.user = {.text = "one"}, .assistant = "1"}));
+  ASSERT_TRUE(session->commitTurn(unsavedTurn()));
+  ASSERT_TRUE(session->close());
+  auto compact = [&](std::string_view kept) {
+    auto journal = *SessionJournal::open(store_, session->id(), {});
+    ASSERT_TRUE(journal->commit(
+        {Compacted{.data = R"({"summary":"earlier","removed_turn_count":1,"compaction_count":1,)" +
+                           std::string(kept) + "}"}}));
+  };
+  ConversationFrame summary = CompactedSummary{"earlier", 1, 1};
+  AnsweredTurn rest = richTurn();
+  rest.turn.steps.erase(rest.turn.steps.begin());
+  rest.turn.contextNotes[0].afterSteps = 0;
+  rest.turn.steering[0].afterSteps = 1;
+  rest.turn.modelCalls.erase(rest.turn.modelCalls.begin());
+  rest.turn.modelCalls[0].afterSteps = 1;
+  compact(R"("keep_from_turn":2,"keep_tool_steps":1,"keep_steering":0)");
+  EXPECT_THAT(reopened(session->id()), ElementsAre(summary, ConversationFrame(rest)));
+
+  // A cut that doesn't fit the turn leaves it whole.
+  compact(R"("keep_from_turn":2,"keep_tool_steps":9,"keep_steering":0)");
+  EXPECT_THAT(reopened(session->id()), ElementsAre(summary, ConversationFrame(richTurn())));
+
+  compact(R"("keep_from_turn":null,"keep_tool_steps":0,"keep_steering":0)");
+  session = std::move(*Session::open(store_, session->id(), {}));
+  AnsweredTurn next{.user = {.text = "three"}, .assistant = "3"};
+  ASSERT_TRUE(session->commitTurn(next));
+  ASSERT_TRUE(session->close());
+  EXPECT_THAT(reopened(session->id()), ElementsAre(summary, ConversationFrame(next)));
+}
+
 TEST_F(SessionTest, WritesATurnAgainWhenItWasChanged) {
   auto session = create();
   AnsweredTurn turn = unsavedTurn();
