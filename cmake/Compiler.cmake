@@ -8,9 +8,8 @@ set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 add_compile_options(-Wall -Wextra -Werror -Wno-missing-field-initializers -fPIC -fno-plt)
 
 if(TARV_CHECK)
-  # Under the sanitizers the compiler takes every moved std::variant for uninitialized; release builds do check it.
-  add_compile_options(-Wno-maybe-uninitialized)
-  add_compile_options(-O1 -g1 -fno-omit-frame-pointer -fsanitize=address,undefined -fno-sanitize-recover=undefined)
+  # Not optimized: most of a build's time would go there. Warnings that need the optimizer come with the release build.
+  add_compile_options(-O0 -g1 -fno-omit-frame-pointer -fsanitize=address,undefined -fno-sanitize-recover=undefined)
   add_link_options(-fsanitize=address,undefined)
 else()
   # g++ 12, when it optimizes, sees overflows in plain std::string insertions.
@@ -30,7 +29,7 @@ if(CCACHE)
   # The precompiled header and absolute paths must not keep checkouts from sharing one cache.
   get_filename_component(above ${CMAKE_SOURCE_DIR} DIRECTORY)
   set(CMAKE_CXX_COMPILER_LAUNCHER
-      ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${above} CCACHE_NOHASHDIR=1 CCACHE_PCH_EXTSUM=1
+      ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${above} CCACHE_NOHASHDIR=1 CCACHE_PCH_EXTSUM=1 CCACHE_DEPEND=1
       CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
   add_compile_options(-fpch-preprocess)
 endif()
