@@ -33,6 +33,7 @@ T take(std::expected<T, Error>& result) {
 }  // namespace detail
 
 // The value of a Result, or an early return that hands its error on: auto text = TRY(fs::readFile(...));
+// One to an expression, and before anything that owns: g++ 12 does not destroy what the expression has already made.
 #define TRY(expression)                                                \
   __extension__({                                                      \
     auto tryResult_ = (expression);                                    \
