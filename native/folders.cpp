@@ -20,21 +20,23 @@ std::optional<std::string> absoluteVariable(const char* name) {
   return value;
 }
 
-std::optional<std::string> accountHome() {
+// A path from the user's line in the system's list of accounts.
+std::optional<std::string> accountPath(char* passwd::*field) {
   std::vector<char> buffer(16384);
   passwd entry{};
   passwd* found = nullptr;
   if (::getpwuid_r(::geteuid(), &entry, buffer.data(), buffer.size(), &found) != 0 || !found)
     return std::nullopt;
-  if (!found->pw_dir || !paths::isAbsolute(found->pw_dir)) return std::nullopt;
-  return found->pw_dir;
+  const char* path = found->*field;
+  if (!path || !paths::isAbsolute(path)) return std::nullopt;
+  return path;
 }
 
 }  // namespace
 
 std::optional<std::string> homeFolder() {
   if (auto home = absoluteVariable("HOME")) return home;
-  return accountHome();
+  return accountPath(&passwd::pw_dir);
 }
 
 std::optional<std::string> localDataFolder() {
@@ -66,6 +68,11 @@ std::string tempFolder() {
     if (auto folder = absoluteVariable(name)) return *folder;
   }
   return "/tmp";
+}
+
+std::string loginShell() {
+  if (auto shell = absoluteVariable("SHELL")) return *shell;
+  return accountPath(&passwd::pw_shell).value_or("");
 }
 
 std::string ownExecutable() {

@@ -13,6 +13,8 @@ std::optional<std::string> localDataFolder();
 std::optional<std::string> downloadsFolder();
 // TMPDIR, TMP or TEMP, the first that is absolute, else /tmp.
 std::string tempFolder();
+// SHELL when it is absolute, else the account's login shell; empty when the account has none.
+std::string loginShell();
 // The program that runs, also after another file took its place.
 std::string ownExecutable();
 

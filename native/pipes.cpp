@@ -65,6 +65,32 @@ bool waitReadable(const Handle& handle, std::int64_t milliseconds, const CancelT
   }
 }
 
+std::uint32_t waitAny(std::initializer_list<int> handles, std::int64_t milliseconds) {
+  Deadline deadline(milliseconds);
+  std::array<pollfd, 8> events;
+  std::size_t count = 0;
+  for (int handle : handles) events[count++] = {handle, POLLIN, 0};
+  while (::poll(events.data(), count, deadline.left()) < 0) {
+  }
+  std::uint32_t ready = 0;
+  for (std::size_t i = 0; i < count; ++i) {
+    if (events[i].revents) ready |= 1u << i;
+  }
+  return ready;
+}
+
+Result<std::size_t> readSome(const Handle& pipe, std::span<char> buffer) {
+  for (;;) {
+    auto got = ::read(pipe.fd(), buffer.data(), buffer.size());
+    if (got >= 0) return static_cast<std::size_t>(got);
+    if (errno != EINTR) return lastFailure();
+  }
+}
+
+void widenPipe(const Handle& pipe) {
+  ::fcntl(pipe.fd(), F_SETPIPE_SZ, 1 << 20);
+}
+
 void PipeSet::add(Handle pipe, std::size_t room) {
   readers_.push_back({std::move(pipe), {}, {}});
   if (room) readers_.back().text.reserve(room + chunk);

@@ -2,7 +2,9 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -27,6 +29,14 @@ Result<Pipe> makePipe();
 
 // Waits until the handle can be read (below zero: without limit). False when the time is up or on a cancel.
 bool waitReadable(const Handle& handle, std::int64_t milliseconds, const CancelToken& cancel = {});
+
+// Waits until one of them can be read or has ended; -1 stands for none. Bit 0 of the answer is the first one.
+// A negative time waits without limit.
+std::uint32_t waitAny(std::initializer_list<int> handles, std::int64_t milliseconds);
+// What is there, as far as the buffer holds it; 0 bytes at the end.
+Result<std::size_t> readSome(const Handle& pipe, std::span<char> buffer);
+// Room for 1 MiB, so that a fast writer seldom waits for its reader.
+void widenPipe(const Handle& pipe);
 
 class PipeSet {
  public:

@@ -37,6 +37,9 @@ class Child {
   native::Handle& output() { return child_.output; }
   native::Handle& errorOutput() { return child_.errorOutput; }
 
+  // Readable once the program has ended.
+  const native::Handle& ended() const { return child_.ended; }
+
   // How it ended, or nothing while it runs.
   std::optional<ExitStatus> poll() const { return child_.poll(); }
   ExitStatus wait() const { return child_.wait(); }

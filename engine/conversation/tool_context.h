@@ -59,8 +59,11 @@ struct ToolContext {
   std::string callId;
   std::string toolName;
   std::uint64_t turnId = 0;
+  std::string sessionId;
+  std::string agentName;  // of a subagent; empty: the main one
   bool subagent = false;
   CallControl control;
+  CancelToken steering;  // cancelled once the user has written something new: long waits end soon
 
   // Where it works. Paths outside these folders need a permission of their own.
   std::string workspaceRoot;  // absolute; empty: no workspace

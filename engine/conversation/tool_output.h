@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -11,12 +10,6 @@
 #include "engine/conversation/usage.h"
 
 namespace tarv {
-
-// Recorded output of a command, on its way into the session's files.
-class OutputTape {
- public:
-  virtual ~OutputTape() = default;  // drops what nobody has taken
-};
 
 struct ToolOutput {
   std::string text;  // for the model
@@ -27,7 +20,7 @@ struct ToolOutput {
   std::string commandRecord;  // JSON text: {"kind":"command",…}
   std::optional<ProcessOutcome> process;
   std::optional<TerminalOutcome> terminal;
-  std::unique_ptr<OutputTape> tape;
+  std::optional<OutputHandle> replay;
 
   static ToolOutput success(std::string text) { return {.text = std::move(text)}; }
   static ToolOutput failure(std::string text) { return {.text = std::move(text), .failed = true}; }

@@ -1,0 +1,38 @@
+// One command, run to its end: it is watched, what it writes is handed on as it comes, and it ends with all
+// that it started when it is stopped or its time is up.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/base/process.h"
+#include "engine/conversation/tool_context.h"
+
+namespace tarv::shell {
+
+struct CommandRun {
+  std::vector<std::string> arguments;
+  std::string folder;
+  env::Map environment;
+  std::optional<std::uint64_t> timeoutMs;
+  CancelToken stop;  // ends it, with a moment to clean up
+  CancelToken kill;  // ends it at once
+  std::function<void(OutputStream, std::string_view)> output;
+};
+
+enum class EndReason : std::uint8_t { natural, stopped, timedOut };
+
+struct CommandEnd {
+  process::ExitStatus status;
+  EndReason reason = EndReason::natural;
+  bool outputIncomplete = false;
+};
+
+// Errors: the command could not be started.
+Result<CommandEnd> runCommand(const CommandRun& run);
+
+}  // namespace tarv::shell

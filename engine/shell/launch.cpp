@@ -1,0 +1,96 @@
+#include "engine/shell/launch.h"
+
+#include "engine/base/text.h"
+#include "native/folders.h"
+#include "native/paths.h"
+
+namespace tarv::shell {
+
+namespace {
+
+constexpr std::string_view fallbackShell = "/bin/bash";
+
+// Aliases and traps of the user's startup files must not change what a command means.
+constexpr std::string_view zshGuard =
+    "(( ${+functions[builtin]} )) && \\unfunction builtin; \\builtin unsetopt equals; ";
+constexpr std::string_view zshTrapGuard = "\\builtin trap - TERM; ";
+constexpr std::string_view powerShellStart =
+    "try { [Console]::OutputEncoding = [System.Text.UTF8Encoding]::new($false); $OutputEncoding = "
+    "[Console]::OutputEncoding } catch {}; ";
+constexpr std::string_view powerShellEnd =
+    "\n\nif (-not $?) { if ($LASTEXITCODE) { exit $LASTEXITCODE }; exit 1 }";
+
+}  // namespace
+
+std::optional<ShellKind> parseShellName(std::string_view path) {
+  std::string_view name = paths::name(path);
+  if (name == "bash") return ShellKind::bash;
+  if (name == "zsh") return ShellKind::zsh;
+  if (text::equalsIgnoreCase(name, "pwsh") || text::equalsIgnoreCase(name, "powershell"))
+    return ShellKind::powerShell;
+  return std::nullopt;
+}
+
+Result<ShellChoice> defaultChoice(std::string_view loginShell, std::optional<CommandProfile> profile) {
+  if (loginShell.empty()) return fail(Error::MissingLoginShell);
+  if (!paths::isAbsolute(loginShell)) return fail(Error::RelativeShellPath);
+  return ShellChoice{.path = std::string(parseShellName(loginShell) ? loginShell : fallbackShell),
+                     .profile = profile.value_or(CommandProfile::user)};
+}
+
+Result<std::vector<std::string>> commandLine(const ShellChoice& shell, std::string_view command) {
+  if (!paths::isAbsolute(shell.path)) return fail(Error::RelativeShellPath);
+  auto kind = parseShellName(shell.path);
+  if (!kind) return fail(Error::UnsupportedShell);
+  bool clean = shell.profile == CommandProfile::clean;
+  std::vector<std::string> line{shell.path};
+  std::string text;
+  switch (*kind) {
+    case ShellKind::bash:
+      if (clean) {
+        line.insert(line.end(), {"--noprofile", "--norc", "-c"});
+      } else {
+        line.insert(line.end(), {"--login", "-O", "expand_aliases", "-c"});
+      }
+      break;
+    case ShellKind::zsh:
+      if (clean) {
+        line.insert(line.end(), {"-f", "-c"});
+      } else {
+        line.insert(line.end(), {"-l", "-i", "-c"});
+      }
+      text = zshGuard;
+      if (!clean) text += zshTrapGuard;
+      break;
+    case ShellKind::powerShell:
+      line.insert(line.end(), {"-NoLogo", "-NoProfile", "-NonInteractive", "-Command"});
+      text = powerShellStart;
+      break;
+  }
+  text += command;
+  if (*kind == ShellKind::powerShell) text += powerShellEnd;
+  line.push_back(std::move(text));
+  return line;
+}
+
+env::Map commandEnvironment(const AgentNames& names) {
+  env::Map variables = env::all();
+  auto set = [&](const char* name, std::string_view value) {
+    if (value.empty()) {
+      variables.erase(name);
+    } else {
+      variables[name] = value;
+    }
+  };
+  std::string parent(env::get("TARV_SESSION_ID").value_or(""));
+  set("AI_AGENT", "tarv");
+  set("TARV_SESSION_ID", names.session);
+  set("TARV_AGENT", names.agent);
+  set("TARV_PARENT_SESSION_ID", parent);
+  set("TARV_BIN", native::ownExecutable());
+  variables.erase("TARV_MCP_CALL_SOCKET");
+  variables.erase("TARV_MCP_CALL_TOKEN");
+  return variables;
+}
+
+}  // namespace tarv::shell

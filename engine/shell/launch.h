@@ -1,0 +1,42 @@
+// Which shell runs a command, and the command line that starts it.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/base/env.h"
+#include "engine/base/error.h"
+
+namespace tarv::shell {
+
+enum class ShellKind : std::uint8_t { bash, zsh, powerShell };
+
+// By the file's name; nothing for other programs.
+std::optional<ShellKind> parseShellName(std::string_view path);
+
+enum class CommandProfile : std::uint8_t { clean, user };
+
+struct ShellChoice {
+  std::string path;
+  CommandProfile profile = CommandProfile::user;  // clean: without the user's startup files
+
+  bool operator==(const ShellChoice&) const = default;
+};
+
+// The user's login shell, or bash when that is none that we know.
+Result<ShellChoice> defaultChoice(std::string_view loginShell, std::optional<CommandProfile> profile);
+
+// The shell's arguments, itself first. UnsupportedShell, RelativeShellPath.
+Result<std::vector<std::string>> commandLine(const ShellChoice& shell, std::string_view command);
+
+// Whose command it is, as the command itself can read it.
+struct AgentNames {
+  std::string_view session;
+  std::string_view agent;
+};
+env::Map commandEnvironment(const AgentNames& names);
+
+}  // namespace tarv::shell

@@ -1,0 +1,61 @@
+// One command that a call of the shell tool has started, on a thread of its own.
+#pragma once
+
+#include <condition_variable>
+#include <thread>
+
+#include "engine/shell/command_run.h"
+#include "engine/shell/output_excerpt.h"
+#include "engine/shell/sessions.h"
+
+namespace tarv::shell {
+
+class Session {
+ public:
+  Session(std::string id, StartRequest request);
+  ~Session();  // ends the command
+
+  const std::string& id() const { return id_; }
+  const std::string& command() const { return request_.command; }
+
+  // Why a wait was over.
+  enum class Waited : std::uint8_t { ended, timeUp, steering, cancelled, preempted };
+  Waited waitFor(const Wait& wait, const CancelToken& preempted = {});
+
+  // Tells it to end.
+  void stop(bool force);
+  // False when it did not end in that time.
+  bool waitForEnd(std::int64_t milliseconds);
+
+  // The only wait of a call at a time; nothing when there is one.
+  std::optional<CancelToken> beginWait();
+  void endWait();
+
+  // How it stands, with the output since the last result.
+  SessionResult result();
+
+  // The order in which ended commands were done with; 0: the model may still learn something new from it.
+  std::uint64_t retirement = 0;  // guarded by the registry
+
+ private:
+  void run();
+  void takeOutput(OutputStream stream, std::string_view bytes);
+
+  const std::string id_;
+  const StartRequest request_;
+  const std::int64_t started_;
+  CancelSource stop_;
+  CancelSource kill_;
+  CancelSource ended_;
+
+  mutable std::mutex mutex_;  // guards the rest
+  OutputExcerpt unread_;
+  SessionResult state_;  // without output
+  std::int64_t lastOutput_;
+  bool stopRequested_ = false;
+  std::optional<CancelSource> waiter_;
+
+  std::jthread runner_;
+};
+
+}  // namespace tarv::shell

@@ -1,0 +1,46 @@
+// What a call of the shell tool tells the model: how its command stands, and what it wrote since the last
+// answer.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "engine/base/process.h"
+
+namespace tarv::shell {
+
+struct SessionResult {
+  enum class State : std::uint8_t { running, completed, stopped, lost };
+
+  std::string id;
+  std::string command;
+  std::string folder;
+  State state = State::running;
+  std::optional<process::ExitStatus> end;  // as far as it is known
+  std::string output;                      // since the last result
+  std::uint64_t standardOutputBytes = 0;   // in all
+  std::uint64_t standardErrorBytes = 0;
+  std::optional<std::uint64_t> durationMs;
+  std::uint64_t runningMs = 0;  // while it runs
+  std::uint64_t quietMs = 0;    // likewise: since its last output
+  std::string error;            // name of what ended it, if not the command itself
+  std::string outputHandle;     // the whole output, saved; empty: it was not
+  bool quiet = false;           // so long without output that the model should look after it
+  bool addressable = false;     // the model knows the id
+  bool truncated = false;       // some of the output was never shown
+  bool incomplete = false;      // some was lost
+
+  bool running() const { return state == State::running; }
+  bool isError() const;
+};
+
+// The answer as JSON in at most `limit` bytes, the middle of the output left out if need be.
+std::string sessionResultText(const SessionResult& result, std::size_t limit);
+// The same, or nothing when some of the output would be missing in it or look different.
+std::optional<std::string> wholeResultText(const SessionResult& result, std::size_t limit);
+
+// Adds a member to a finished answer.
+void addMember(std::string& json, std::string_view name, std::string_view text);
+
+}  // namespace tarv::shell

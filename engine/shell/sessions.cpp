@@ -1,0 +1,107 @@
+#include "engine/shell/sessions.h"
+
+#include <fmt/format.h>
+
+#include "engine/shell/session.h"
+
+namespace tarv {
+
+using shell::Session;
+using shell::SessionResult;
+
+namespace {
+
+constexpr std::size_t maxRunning = 64;
+constexpr std::size_t maxRetired = 32;
+constexpr std::int64_t stopWaitMs = 6000;
+
+}  // namespace
+
+ShellSessionRegistry::ShellSessionRegistry() = default;
+
+ShellSessionRegistry::~ShellSessionRegistry() {
+  for (const Hold& session : sessions_) session->stop(true);  // all at once; their destructors wait
+}
+
+ShellSessionRegistry::Hold ShellSessionRegistry::find(std::string_view id) const {
+  std::lock_guard guard(mutex_);
+  auto found = std::ranges::find(sessions_, id, [](const Hold& session) { return session->id(); });
+  return found == sessions_.end() ? nullptr : *found;
+}
+
+bool ShellSessionRegistry::isRetired(std::string_view id) const {
+  Hold session = find(id);
+  std::lock_guard guard(mutex_);
+  return session && session->retirement;
+}
+
+std::optional<std::string> ShellSessionRegistry::commandOf(std::string_view id) const {
+  Hold session = find(id);
+  return session ? std::optional(session->command()) : std::nullopt;
+}
+
+Result<ShellSessionRegistry::Hold> ShellSessionRegistry::admit(shell::StartRequest request) {
+  Hold evicted;  // its end must not hold up the others
+  std::lock_guard guard(mutex_);
+  auto retired = [](const Hold& session) { return session->retirement != 0; };
+  auto count = static_cast<std::size_t>(std::ranges::count_if(sessions_, retired));
+  if (sessions_.size() - count >= maxRunning) return fail(Error::ExecutionCapacityExceeded);
+  if (count >= maxRetired) {
+    auto oldest = std::ranges::min_element(sessions_, {}, [](const Hold& session) {
+      return session->retirement ? session->retirement : UINT64_MAX;
+    });
+    evicted = std::move(*oldest);
+    sessions_.erase(oldest);
+  }
+  sessions_.push_back(std::make_shared<Session>(fmt::format("shell-{}", nextNumber_++), std::move(request)));
+  return sessions_.back();
+}
+
+// What the model has seen to its end is kept only if it may ask again.
+SessionResult ShellSessionRegistry::answer(const Hold& session) {
+  SessionResult result = session->result();
+  if (result.running()) return result;
+  std::lock_guard guard(mutex_);
+  if (!result.addressable) {
+    std::erase(sessions_, session);
+  } else if (!session->retirement) {
+    session->retirement = ++retirements_;
+  }
+  return result;
+}
+
+Result<SessionResult> ShellSessionRegistry::start(shell::StartRequest request, const shell::Wait& wait) {
+  Hold session = TRY(admit(std::move(request)));
+  if (session->waitFor(wait) == Session::Waited::cancelled) {
+    session->stop(false);
+    session->waitForEnd(stopWaitMs);
+  }
+  return answer(session);
+}
+
+Result<SessionResult> ShellSessionRegistry::wait(std::string_view id, const shell::Wait& wait) {
+  Hold session = find(id);
+  if (!session) return fail(Error::ExecutionNotFound);
+  auto preempted = session->beginWait();
+  if (!preempted) return fail(Error::ExecutionBusy);
+  auto waited = session->waitFor(wait, *preempted);
+  session->endWait();
+  if (waited == Session::Waited::preempted) return fail(Error::WaitPreempted);
+  if (waited == Session::Waited::cancelled) return fail(Error::Cancelled);
+  return answer(session);
+}
+
+Result<SessionResult> ShellSessionRegistry::stop(std::string_view id, bool force) {
+  Hold session = find(id);
+  if (!session) return fail(Error::ExecutionNotFound);
+  session->stop(force);
+  bool ended = session->waitForEnd(stopWaitMs);
+  SessionResult result = answer(session);
+  if (!ended && result.running()) {
+    result.state = SessionResult::State::lost;
+    result.error = "StopSettlementTimedOut";
+  }
+  return result;
+}
+
+}  // namespace tarv

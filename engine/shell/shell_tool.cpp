@@ -1,0 +1,189 @@
+#include "engine/shell/shell_tool.h"
+
+#include <fmt/format.h>
+
+#include "engine/base/env.h"
+#include "engine/base/escape.h"
+#include "engine/base/paths.h"
+#include "engine/base/text.h"
+#include "engine/base/trace.h"
+#include "engine/conversation/tool_context.h"
+#include "engine/shell/command_record.h"
+#include "engine/shell/sessions.h"
+#include "engine/shell/shell_fields.h"
+#include "native/folders.h"
+
+namespace tarv::shell {
+
+namespace {
+
+constexpr std::size_t maxAnswerBytes = 16384;
+constexpr std::uint32_t minPollMs = 5000;
+
+// {"error":{"tool":"shell","code":…,"retryable":false}}
+ToolOutput refusal(std::string_view code) {
+  std::string text;
+  json::JsonWriter(text)
+      .beginObject()
+      .key("error")
+      .beginObject()
+      .member("tool", "shell")
+      .member("code", code)
+      .member("retryable", false)
+      .endObject()
+      .endObject();
+  return ToolOutput::failure(std::move(text));
+}
+
+Result<ToolOutput> refusal(Error error) {
+  if (error == Error::Cancelled) return fail(error);
+  return refusal(errorName(error));
+}
+
+class ShellCall final : public ToolRequest {
+ public:
+  explicit ShellCall(ShellRequest request) : request_(std::move(request)) {}
+
+  std::optional<std::string> check(ToolContext& context) override {
+    auto refused = checkRequest(context);
+    if (refused) log::trace("permission", "event=shell_refused site=validate reason={}", *refused);
+    return refused;
+  }
+
+  Result<ToolOutput> run(ToolContext& context) override {
+    if (!context.shellSessions) return refusal("unavailable");
+    switch (request_.action) {
+      case ShellAction::run:
+        return start(context);
+      case ShellAction::interact:
+        return interact(context);
+      case ShellAction::stop:
+        break;
+    }
+    auto result = context.shellSessions->stop(request_.sessionId, request_.force);
+    if (!result) return refusal(result.error());
+    bool failed = result->state == SessionResult::State::lost;
+    return answer(context, *result, failed);
+  }
+
+  bool readOnly() const override { return request_.isPureWait(); }
+  bool startsCommand() const override { return request_.action == ShellAction::run; }
+  bool needsTerminal() const override { return request_.tty; }
+
+ private:
+  std::optional<std::string> checkRequest(ToolContext& context) {
+    if (auto problem = problemOf(request_); !problem.empty()) return std::string(problem);
+    if (request_.action != ShellAction::run) return std::nullopt;
+    if (auto folder = findFolder(context); !folder) return folderProblem(folder.error());
+    if (request_.tty || defaultChoice(native::loginShell(), request_.profile)) return std::nullopt;
+    return "shell: the environment for this profile could not be prepared";
+  }
+
+  Result<std::string> findFolder(const ToolContext& context) const {
+    std::string_view wanted = request_.cwd ? std::string_view(*request_.cwd) : ".";
+    if (wanted == ".") return context.workspaceRoot;
+    auto home = env::homeDir();
+    std::string folder = TRY(paths::resolveToolPath(context.workspaceRoot, text::trim(wanted), home, false,
+                                                    paths::PathMode::open));
+    return paths::realPathOfFolder(folder);
+  }
+
+  std::string folderProblem(Error error) const {
+    std::string folder = xml::escaped(request_.cwd.value_or("."));
+    switch (error) {
+      case Error::AccessDenied:
+      case Error::PermissionDenied:
+        return "shell: tarv may not open the folder in cwd: " + folder;
+      case Error::FileNotFound:
+        return fmt::format(
+            "shell: the folder in cwd does not exist: {}. Leave cwd out to run in the workspace.", folder);
+      case Error::NotDir:
+        return "shell: cwd is not a folder: " + folder;
+      default:
+        return fmt::format("shell: cwd cannot be used: {} ({})", folder, errorName(error));
+    }
+  }
+
+  Result<ToolOutput> start(ToolContext& context) {
+    if (request_.tty) return refusal("unavailable");
+    auto folder = findFolder(context);
+    if (!folder) return ToolOutput::failure(folderProblem(folder.error()));
+    auto choice = defaultChoice(native::loginShell(), request_.profile);
+    if (!choice) return ToolOutput::failure("shell: the environment for this profile could not be prepared");
+    auto line = commandLine(*choice, request_.command);
+    if (!line) return refusal(line.error());
+    auto result = context.shellSessions->start(
+        {.command = request_.command,
+         .folder = std::move(*folder),
+         .arguments = std::move(*line),
+         .environment = commandEnvironment({.session = context.sessionId, .agent = context.agentName}),
+         .timeoutMs = request_.timeoutMs},
+        waitOf(context, request_.yieldMs));
+    if (!result) return refusal(result.error());
+    return answer(context, *result, result->isError());
+  }
+
+  Result<ToolOutput> interact(ToolContext& context) {
+    ShellSessionRegistry& sessions = *context.shellSessions;
+    if (!request_.chars.empty())
+      return refusal(sessions.isRetired(request_.sessionId) ? Error::ExecutionTerminal
+                                                            : Error::InvalidBackend);
+    auto result = sessions.wait(request_.sessionId, waitOf(context, std::max(request_.yieldMs, minPollMs)));
+    if (!result) return refusal(result.error());
+    return answer(context, *result, result->isError());
+  }
+
+  static Wait waitOf(const ToolContext& context, std::uint32_t milliseconds) {
+    return {.milliseconds = milliseconds, .cancel = context.control.cancel, .steering = context.steering};
+  }
+
+  ToolOutput answer(const ToolContext& context, SessionResult& result, bool failed) const {
+    std::size_t limit = std::min<std::size_t>(context.limits.resultBytes, maxAnswerBytes);
+    ToolOutput output{.text = sessionResultText(result, limit), .failed = failed};
+    if (result.running()) {
+      if (context.steering.cancelled())
+        addMember(
+            output.text, "steering_notice",
+            "New steering arrived, so this call returned while the command keeps running. Read the steering "
+            "first. The session stays yours: use interact with this session_id to follow it, or stop to "
+            "end it.");
+      return output;
+    }
+    if (result.error == errorName(Error::TimeoutExpired))
+      addMember(output.text, "notice",
+                fmt::format("tarv: timed out after {} ms", request_.timeoutMs.value_or(0)));
+    output.commandRecord = commandRecord(result);
+    output.process = processOutcome(result);
+    return output;
+  }
+
+  ShellRequest request_;
+};
+
+}  // namespace
+
+ParsedCall parseShellCall(ToolContext&, std::string_view arguments) {
+  auto request = parseStrict(arguments);
+  // LATER: the answer that names every problem and offers the corrected call.
+  if (!request) return std::unexpected(ToolOutput::failure("Invalid shell request."));
+  return std::make_unique<ShellCall>(std::move(*request));
+}
+
+std::optional<ActivityLabels> describeShellCall(const json::Value& arguments) {
+  auto action = readAction(arguments.find("action"));
+  if (!action) return std::nullopt;
+  if (*action == ShellAction::run) {
+    const std::string* command = json::stringMember(arguments, "command");
+    return ActivityLabels{.present = "Running", .past = "Ran", .subject = command ? *command : ""};
+  }
+  constexpr std::string_view subject = "shell execution";
+  if (*action == ShellAction::stop)
+    return ActivityLabels{.present = "Stopping", .past = "Stopped", .subject = std::string(subject)};
+  const std::string* chars = json::stringMember(arguments, "chars");
+  bool types = chars && !chars->empty();
+  return ActivityLabels{.present = types ? "Sending input to" : "Waiting for",
+                        .past = types ? "Sent input to" : "Observed",
+                        .subject = std::string(subject)};
+}
+
+}  // namespace tarv::shell
