@@ -1,0 +1,76 @@
+// What the turn loop adds to a run of 100 tool calls, with a model that answers at once.
+//   tools/build release bench_turn && build/release/tests/bench/bench_turn
+#include "native/std.h"
+
+#include <fmt/core.h>
+#include <time.h>
+
+#include <chrono>
+
+#include "engine/agent/turn.h"
+#include "engine/agent/turn_context.h"
+#include "engine/agent/turn_host.h"
+#include "engine/base/test_folder.h"
+#include "engine/conversation/tool_texts.h"
+#include "engine/providers/configured_backend.h"
+#include "engine/sessions/session.h"
+#include "tests/support/scripted_model.h"
+
+using namespace tarv;
+
+namespace {
+
+constexpr int calls = 100;
+
+double ownMilliseconds() {  // of this thread: the model's side has its own
+  timespec time{};
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+  return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) / 1e6;
+}
+
+void run(std::size_t resultBytes, sessions::Session* session) {
+  test::ScriptedModel model({});
+  int asked = 0;
+  model.otherwise([&](const test::ModelRequest&) {
+    return ++asked <= calls ? test::call("read_file", R"({"path":"src/main.cpp"})") : test::say("Done.");
+  });
+  ConfiguredProvider connection;
+  connection.name = "local";
+  connection.baseUrl = model.url();
+  const auto provider = providers::configuredBackend(connection, nullptr);
+  TurnOptions options{.provider = provider.get(),
+                      .model = {provider->provider(), "scripted"},
+                      .credential = Credential{.kind = CredentialKind::configured}};
+  static const ToolDef tools[] = {{.text = &toolTexts::readFile}, {.text = &toolTexts::editFile}};
+  TurnHost host;
+  host.tools = tools;
+  host.runtimeContext = [] { return turnContext::runtimeContext({.workspace = "."}); };
+  host.executeTool = [&](const ToolCall&, const std::vector<SessionGrant>&) -> Result<ToolRunResult> {
+    return ToolRunResult{.output = ToolOutput::success(std::string(resultBytes, 'x'))};
+  };
+  if (session) {
+    host.saveStep = [session](const RecoveryCheckpoint& turn) { return session->saveStep(turn); };
+    host.commitTurn = [session](const ConversationFrame& turn) { return session->commitTurn(turn); };
+  }
+
+  const auto start = std::chrono::steady_clock::now();
+  const double before = ownMilliseconds();
+  const TurnResult result = agent::startTurn(host, options, {.prompt = {.text = "Read it a hundred times."}});
+  const double own = ownMilliseconds() - before;
+  const double all =
+      std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+  fmt::print("{:6} bytes a result{}: {:.2f} ms a call, {:.2f} ms with the model's side ({} steps)\n",
+             resultBytes, session ? ", saved" : "", own / calls, all / calls, result.steps);
+}
+
+}  // namespace
+
+int main() {
+  TestFolder folder;
+  const auto store = std::make_shared<sessions::SessionStore>(folder.path());
+  for (const std::size_t bytes : {200u, 4000u, 30000u}) {
+    run(bytes, nullptr);
+    auto session = sessions::Session::create(store, {.workspace = "/srv"}, {});
+    run(bytes, session->get());
+  }
+}
