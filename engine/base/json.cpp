@@ -3,8 +3,10 @@
 #include <fmt/format.h>
 #include <simdjson.h>
 
+#include <bit>
 #include <charconv>
 #include <cmath>
+#include <cstring>
 
 #include "engine/base/utf8.h"
 
@@ -340,11 +342,36 @@ std::optional<std::string> parseStringValue(std::string_view text) {
   return std::move(*value->string());
 }
 
+namespace {
+
+// The first byte from there on that can't stand in a string as it is: eight are tested at once.
+std::size_t nextToEscape(std::string_view text, std::size_t from, bool asciiOnly) {
+  static_assert(std::endian::native == std::endian::little);
+  constexpr std::uint64_t ones = 0x0101010101010101, tops = 0x80 * ones;
+  const auto zeros = [](std::uint64_t bytes) { return (bytes - ones) & ~bytes & tops; };
+  for (; from + 8 <= text.size(); from += 8) {
+    std::uint64_t bytes = 0;
+    std::memcpy(&bytes, text.data() + from, 8);
+    std::uint64_t found = zeros(bytes ^ '"' * ones) | zeros(bytes ^ '\\' * ones);
+    found |= (bytes - 0x20 * ones) & ~bytes & tops;
+    if (asciiOnly) found |= (bytes & tops) | zeros(bytes ^ 0x7f * ones);
+    if (found != 0) return from + static_cast<std::size_t>(std::countr_zero(found)) / 8;
+  }
+  const auto escapes = [=](char byte) {
+    const auto c = static_cast<unsigned char>(byte);
+    return c < 0x20 || c == '"' || c == '\\' || (asciiOnly && c >= 0x7f);
+  };
+  return static_cast<std::size_t>(
+      std::find_if(text.begin() + static_cast<std::ptrdiff_t>(from), text.end(), escapes) - text.begin());
+}
+
+}  // namespace
+
 void writeEscapedContent(std::string& out, std::string_view text, bool asciiOnly) {
   std::size_t done = 0;
-  for (std::size_t i = 0; i < text.size(); ++i) {
-    auto c = static_cast<unsigned char>(text[i]);
-    if (c >= 0x20 && c != '"' && c != '\\' && !(asciiOnly && c >= 0x7f)) continue;
+  for (std::size_t i = nextToEscape(text, 0, asciiOnly); i < text.size();
+       i = nextToEscape(text, i + 1, asciiOnly)) {
+    const auto c = static_cast<unsigned char>(text[i]);
     out.append(text, done, i - done);
     switch (c) {
       case '"':
