@@ -53,6 +53,7 @@ Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
   while (true) {
     ModelCallRequest request = TRY(turn::assembleRequest(turn_, tuning_));
     tuning_.instruction = {};
+    if (MaybeEnding ending = measure(request)) return std::move(*ending);
     CallEnd end = turn::callModel(turn_, std::move(request), status_, turn_.language);
     partial_ = end.showed() ? end.text : "";
 
@@ -72,10 +73,12 @@ Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
       if (usable && !ending) ending = TRY(checkCalls(reply));
       if (usable && !ending) {
         status_.succeeded();
+        meter_.reported(reply.usage.input);
         partial_.clear();
         return Answer{std::move(reply), std::move(end.begunCalls)};
       }
     }
+    closeBegunCalls(end);
     if (ending) return std::move(*ending);
     if (end.showed() && turn_.host.assistantOutput) {
       turn_.host.assistantOutput(
@@ -83,6 +86,36 @@ Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
     }
     partial_.clear();
   }
+}
+
+// The client was told of calls that will never run.
+void ModelCaller::closeBegunCalls(const CallEnd& end) const {
+  if (!turn_.host.toolEvent) return;
+  for (const BegunCall& call : end.begunCalls) {
+    turn_.host.toolEvent({.kind = ToolEvent::Kind::ended,
+                          .turnId = turn_.id,
+                          .callId = call.id,
+                          .toolName = call.name,
+                          .outcome = ToolOutcome::cancelled,
+                          .text = fmt::format("Connection interrupted before {} ran", call.name)});
+  }
+}
+
+// LATER: with compaction, a conversation that fills the model's context is summarised first.
+ModelCaller::MaybeEnding ModelCaller::measure(const ModelCallRequest& request) {
+  const std::uint64_t tokens = meter_.estimate(request, turn_.messages);
+  const std::uint64_t limit = turn_.inputLimit;
+  if (limit != 0 && tokens > limit - std::min(limit, sentTokens_)) {
+    return Ending{.reason = "input_limit",
+                  .message =
+                      "Estimated input limit reached. Reduce the context or adjust the limit in Agent & "
+                      "Runtime.",
+                  .stop = StopReason::maxTurnRequests};
+  }
+  sentTokens_ += tokens;
+  if (turn_.host.event)
+    turn_.host.event(event::ContextUsage{tokens, turn_.capabilities.contextWindow.value_or(0)});
+  return std::nullopt;
 }
 
 Result<ModelCaller::MaybeEnding> ModelCaller::onBrokenCall(const CallEnd& end) {
@@ -313,8 +346,17 @@ std::string ModelCaller::wording(const ProviderFailure& failure) const {
   std::string text;
   if (turn_.host.providerError)
     text = turn_.host.providerError(providers::statusCode(failure), failure.message, kind);
-  if (!text.empty()) return text;
-  return turn::rejectionText(failure, turn_.options.model.model, turn_.capabilities);
+  if (text.empty()) text = turn::rejectionText(failure, turn_.options.model.model, turn_.capabilities);
+  // The login may be good, but for another team.
+  if (turn_.signals && failure.kind == ProviderErrorKind::unauthorized && turn_.credential &&
+      turn_.credential->teamId) {
+    const std::string name = turn_.credential->teamSlug.value_or("");
+    text += fmt::format(
+        "\ntarv sent this request for {}.\n└ Wrong team? Press Esc twice, run /login, choose another "
+        "team, and send it again.",
+        name.empty() ? "this login's Quorvel team" : "the Quorvel team " + name);
+  }
+  return text;
 }
 
 }  // namespace tarv

@@ -5,6 +5,7 @@
 #include <variant>
 
 #include "engine/agent/call_status.h"
+#include "engine/agent/context_meter.h"
 #include "engine/agent/model_call.h"
 #include "engine/agent/reply_check.h"
 #include "engine/agent/request.h"
@@ -40,13 +41,17 @@ class ModelCaller {
   Result<MaybeEnding> checkCalls(ModelReply& reply);
   bool readsForeignTexts() const;
 
+  MaybeEnding measure(const ModelCallRequest& request);
   Result<bool> renewCredential(const ProviderFailure& failure);
   Result<MaybeEnding> waitOrEnd(const RetryFailure& failure, Error error, Ending ending);
   Result<> keepPartial(FailureClass failure);
+  void closeBegunCalls(const CallEnd& end) const;
   std::string wording(const ProviderFailure& failure) const;
 
   TurnState& turn_;
   CallStatus status_;
+  ContextMeter meter_;
+  std::uint64_t sentTokens_ = 0;  // estimated, of all requests of the turn
   std::string partial_;
   RequestTuning tuning_;  // of the request at hand
 

@@ -43,6 +43,7 @@ Result<ToolRound> ToolRunner::run(const std::vector<ToolCall>& calls, const Canc
       result.file = run->file;
       if (!run->displayText.empty()) result.displayOutput = std::move(run->displayText);
       round.usage.add(run->usage);
+      if (run->wholeFileRead) round.wholeReads.push_back(call.id);
       if (!run->modelNote.empty())
         round.notes.push_back({.role = Role::user, .injected = true, .text = std::move(run->modelNote)});
     } else {

@@ -25,9 +25,9 @@ struct ToolRound {
   // Of each call one result, in the order of the calls, also when it was refused or failed. After a cancel
   // only of those that had ended.
   std::vector<ToolResult> results;
-  std::vector<ModelMessage> notes;  // for the model, after the results
-  std::vector<FileChange> files;
-  TokenUsage usage;  // of model calls that tools made
+  std::vector<ModelMessage> notes;      // for the model, after the results
+  std::vector<std::string> wholeReads;  // ids of calls that have shown the model a whole file
+  TokenUsage usage;                     // of model calls that tools made
 
   // Set when the turn must end here: repeated failures, a hook's wish.
   struct Stop {

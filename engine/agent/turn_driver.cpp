@@ -2,7 +2,9 @@
 
 #include <fmt/format.h>
 
+#include "engine/agent/file_touches.h"
 #include "engine/agent/steering.h"
+#include "engine/agent/tool_history.h"
 #include "engine/base/text.h"
 #include "engine/conversation/history_messages.h"
 
@@ -75,6 +77,7 @@ Result<TurnDriver::MaybeEnding> TurnDriver::runTools(ModelReply reply, std::stri
   nudged_ = false;
   silentSteps_ = isBlank(reply.text) ? silentSteps_ + 1 : 0;
   if (silentSteps_ == 0) turn::breakAnswer(turn_);
+  toolInput::normalize(reply.calls, turn_.host.tools);
   reply.calls = TRY(tools_.prepare(std::move(reply.calls), turn_.messages));
   const std::vector<ToolCall> calls = reply.calls;
   turn::keepAnswer(turn_, stepOf(turn_, reply));
@@ -83,7 +86,11 @@ Result<TurnDriver::MaybeEnding> TurnDriver::runTools(ModelReply reply, std::stri
 
   ToolRound round = TRY(tools_.run(calls, turn_.cancel));
   turn_.usage.add(round.usage);
-  std::ranges::move(round.files, std::back_inserter(turn_.record.turn.files));
+  for (const ToolResult& result : round.results) {
+    const auto call = std::ranges::find(calls, result.callId, &ToolCall::id);
+    const bool whole = std::ranges::find(round.wholeReads, result.callId) != round.wholeReads.end();
+    if (call != calls.end()) turn::recordFileTouch(turn_.record.turn.files, *call, result.failed, whole);
+  }
   if (round.cancelled) forgetOpenCalls(round);
   for (const ToolResult& result : round.results) turn_.messages.push_back(history::toolMessage(result));
   for (ModelMessage& note : round.notes) history::append(turn_.messages, std::move(note));

@@ -52,6 +52,7 @@ TurnResult finishTurn(TurnState& turn, Ending ending) {
     ending.end = TurnEnd::failed;
   };
   if (host.commitTurn) check(host.commitTurn(frameOf(turn, ending)));
+  if (!ending.stop && ending.end == TurnEnd::failed) ending.stop = StopReason::endTurn;
   if (host.turnFinished) check(host.turnFinished(turn.id, ending.end, ending.stop));
   return {.end = ending.end,
           .reason = std::move(ending.reason),

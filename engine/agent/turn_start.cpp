@@ -1,9 +1,13 @@
+#include <fmt/format.h>
+
 #include <unordered_set>
 
 #include "engine/agent/prompt_checks.h"
+#include "engine/agent/tool_history.h"
 #include "engine/agent/turn_driver.h"
 #include "engine/base/clock.h"
 #include "engine/base/env.h"
+#include "engine/config/value_words.h"
 #include "engine/conversation/history_messages.h"
 #include "engine/conversation/prompt_tags.h"
 
@@ -29,6 +33,7 @@ class TurnStart {
     if (turn_.host.storeImages && !request_.prompt.images.empty())
       TRY(turn_.host.storeImages(request_.prompt));
     readPrompt();
+    explainMissingFastMode();
     addHistory();
     TRY(addContext());
     turn_.record.turnId = request_.id;
@@ -57,6 +62,24 @@ class TurnStart {
       turn_.language = text::Script::latin;
   }
 
+  // The user asked for it, and the model may well have it: only its list could not be loaded.
+  void explainMissingFastMode() const {
+    const TurnOptions& run = turn_.options;
+    const bool missing = run.fast && !run.ultrafast && !turn_.capabilities.supportsFast;
+    const auto failure =
+        missing && turn_.host.catalogueFailure ? turn_.host.catalogueFailure() : std::nullopt;
+    if (!failure) return;
+    const bool gateway = run.model.provider.kind == ProviderKind::gateway;
+    turn::sayOperational(
+        turn_,
+        *failure == CatalogFailureReason::transport
+            ? fmt::format(
+                  "tarv couldn't connect to {} to load the model catalog, so fast mode is off until it "
+                  "loads. Check your network connection or firewall.",
+                  gateway ? "AI Gateway" : "the model provider")
+            : "Fast mode is unavailable for this model right now; continuing at standard speed.");
+  }
+
   void addHistory() {
     auto history = request_.history;
     UserInput& prompt = request_.prompt;
@@ -67,6 +90,7 @@ class TurnStart {
       prompt.text = resumeNote::unfinished;  // by which the history knows a resumed turn
     }
     history::appendFrameMessages(turn_.messages, history, request_.resume);
+    history::rewriteOldCalls(turn_.messages, turn_.host.tools);
     turn_.messages.push_back({.role = Role::user,
                               .origin = MessageOrigin::turnPrompt,
                               .text = std::move(text),
@@ -95,6 +119,11 @@ class TurnStart {
   TurnRequest& request_;
 };
 
+std::uint64_t turnInputLimit() {
+  const std::string_view text = env::get("TARV_TURN_INPUT_LIMIT").value_or("");
+  return settings::parseWholeNumber(text.substr(text.starts_with('+') ? 1 : 0)).value_or(0);
+}
+
 ModelCapabilities capabilitiesOf(const TurnHost& host, const TurnOptions& options) {
   if (host.modelInfo) {
     if (auto known = host.modelInfo(options.model.model, false)) return std::move(*known);
@@ -112,6 +141,7 @@ TurnResult agent::startTurn(TurnHost& host, const TurnOptions& options, TurnRequ
                  .signals = request.signals,
                  .capabilities = capabilitiesOf(host, options),
                  .openRetries = request.retries,
+                 .inputLimit = turnInputLimit(),
                  .context = ContextUpdates(request.history),
                  .credential = options.credential,
                  .startedAtMs = clock::nowMs()};

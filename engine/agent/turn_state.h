@@ -21,6 +21,7 @@ struct TurnState {
   std::optional<text::Script> language;            // in which the answer must be written
   bool greeting = false;                           // the prompt asks for nothing
   std::optional<RetryStatusSnapshot> openRetries;  // of a model call from before a restart
+  std::uint64_t inputLimit = 0;                    // tokens of all requests together; 0: none
   std::vector<ModelMessage> instructions;
   ContextUpdates context;
 

@@ -280,8 +280,8 @@ TEST(Turn, GreetsWithoutTools) {
 TEST(Turn, GoesOnAfterACrash) {
   ScriptedModel model({test::say("Finished.")});
   TestRun run(model);
-  ModelStep step{.calls = {{.id = "c1", .name = "note", .arguments = "{}"}},
-                 .results = {{.callId = "c1", .toolName = "note", .output = "noted"}}};
+  const ModelStep step{.calls = {{.id = "c1", .name = "note", .arguments = "{}"}},
+                       .results = {{.callId = "c1", .toolName = "note", .output = "noted"}}};
   run.history.push_back(InterruptedTurn{.user = {.text = "Take notes."},
                                         .completedTools = {"note"},
                                         .turn = {.steps = {step}},

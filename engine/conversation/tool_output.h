@@ -37,6 +37,7 @@ struct ToolRunResult {
   bool toolsChanged = false;         // read the tool list again before the next call
   bool skillContent = false;         // the output is a skill's complete text
   bool ran = true;                   // false: refused or answered without running
+  bool wholeFileRead = false;        // the model has seen all of the file
 };
 
 // The result as the model gets it, cut to its limit.
