@@ -1,10 +1,13 @@
 // Whole turns against a scripted model.
 #include <gtest/gtest.h>
 
+#include "engine/agent/steering_queue.h"
 #include "engine/agent/turn.h"
 #include "engine/agent/turn_host.h"
+#include "engine/base/test_folder.h"
 #include "engine/providers/configured_backend.h"
 #include "engine/providers/gateway_backend.h"
+#include "engine/sessions/session.h"
 #include "tests/support/scripted_model.h"
 
 namespace tarv {
@@ -187,6 +190,26 @@ TEST(Turn, HearsTheUserWhileItRuns) {
   EXPECT_TRUE(model.request(1).body.contains("Make it blue."));
 }
 
+TEST(Turn, GoesOnWhenItWasInterruptedToBeToldSomething) {
+  ScriptedModel model({test::say("I shall paint it red").hang(), test::say("Blue it is.")});
+  TestRun run(model);
+  SteeringQueue queue;
+  run.host.takeSteering = [&](SteeringBoundary boundary) -> Result<TakenSteering> {
+    return queue.take(boundary);
+  };
+  run.host.assistantOutput = [&](const AssistantOutput& output) {
+    if (!output.text.contains("red") || !queue.add({.text = "No, blue."})) return;
+    queue.interrupt(true);
+  };
+  const TurnResult result =
+      agent::startTurn(run.host, run.options, {.prompt = {.text = "Paint it."}, .cancel = queue.open()});
+  EXPECT_EQ(result.answer, "Blue it is.");
+  const auto& turn = std::get<AnsweredTurn>(run.history.back()).turn;
+  ASSERT_EQ(turn.steering.size(), 1u);
+  EXPECT_EQ(turn.steering[0].assistantPrefix, "I shall paint it red");
+  EXPECT_TRUE(queue.close().empty());
+}
+
 TEST(Turn, StopsAtOnceWhenCancelled) {
   ScriptedModel model(
       {test::say("Let me think").hang(), test::call("note", "{}").call("note", "{}"), test::say("Hi.")});
@@ -294,6 +317,46 @@ TEST(Turn, GoesOnAfterACrash) {
   EXPECT_TRUE(body.contains("A tool that was running may have partly run."));
   EXPECT_TRUE(body.contains("tarv restarted since this session was last active"));
   EXPECT_FALSE(body.contains("turn_aborted"));
+}
+
+// What the next run reads is what this one has done, also when it was stopped between two tools.
+TEST(Turn, IsKeptByItsSession) {
+  ScriptedModel model({test::say("First I look.").call("note", "{}").call("note", "{}"),
+                       test::say("Found it."), test::call("note", "{}").call("note", "{}")});
+  TestRun run(model);
+  TestFolder folder;
+  const auto store = std::make_shared<sessions::SessionStore>(folder.path());
+  auto session = sessions::Session::create(store, {.workspace = "/srv"}, {}).value();
+  run.host.saveStep = [&](const RecoveryCheckpoint& turn) { return session->saveStep(turn); };
+  run.host.commitTurn = [&](const ConversationFrame& turn) {
+    run.history.push_back(turn);
+    return session->commitTurn(turn);
+  };
+  EXPECT_EQ(run.ask("Look.").answer, "Found it.");
+  run.cancel.emplace();
+  run.duringTool = [&, calls = 0]() mutable -> Result<> {
+    if (++calls == 1) return {};
+    run.cancel->cancel();
+    return fail(Error::Cancelled);
+  };
+  EXPECT_EQ(run.ask("Look again.").end, TurnEnd::interrupted);
+
+  const std::string id = session->id();
+  ASSERT_TRUE(session->close());
+  session = sessions::Session::open(store, id, {}).value();
+  const auto kept = session->load().value().history;
+  ASSERT_EQ(kept.size(), 2u);
+  const auto& first = std::get<AnsweredTurn>(kept[0]);
+  EXPECT_EQ(first.assistant, "Found it.");
+  ASSERT_EQ(first.turn.steps.size(), 1u);
+  EXPECT_EQ(first.turn.steps[0].assistant, "First I look.");
+  EXPECT_EQ(first.turn.steps[0].results.size(), 2u);
+  EXPECT_TRUE(first.turn.summary);
+  const auto& second = std::get<InterruptedTurn>(kept[1]);
+  EXPECT_FALSE(second.failed);
+  ASSERT_TRUE(second.call);
+  ASSERT_EQ(second.turn.steps.size(), 1u);
+  EXPECT_EQ(second.turn.steps[0].calls.size(), 1u);
 }
 
 }  // namespace
