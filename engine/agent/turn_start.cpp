@@ -7,8 +7,8 @@
 #include "engine/agent/turn_driver.h"
 #include "engine/base/clock.h"
 #include "engine/base/env.h"
+#include "engine/compaction/request_history.h"
 #include "engine/config/value_words.h"
-#include "engine/conversation/history_messages.h"
 #include "engine/conversation/prompt_tags.h"
 
 namespace tarv {
@@ -34,7 +34,7 @@ class TurnStart {
       TRY(turn_.host.storeImages(request_.prompt));
     readPrompt();
     explainMissingFastMode();
-    addHistory();
+    TRY(addHistory());
     TRY(addContext());
     turn_.record.turnId = request_.id;
     turn_.record.user = std::move(request_.prompt);
@@ -80,7 +80,7 @@ class TurnStart {
             : "Fast mode is unavailable for this model right now; continuing at standard speed.");
   }
 
-  void addHistory() {
+  Result<> addHistory() {
     auto history = request_.history;
     UserInput& prompt = request_.prompt;
     std::string text = prompt.text;
@@ -90,12 +90,14 @@ class TurnStart {
       prompt.text = resumeNote::unfinished;  // by which the history knows a resumed turn
     }
     history::appendFrameMessages(turn_.messages, history, request_.resume);
+    TRY(history::projectProviderReplays(turn_.messages, *turn_.options.provider, turn_.options.model));
     history::rewriteOldCalls(turn_.messages, turn_.host.tools);
     turn_.messages.push_back({.role = Role::user,
                               .origin = MessageOrigin::turnPrompt,
                               .text = std::move(text),
                               .images = prompt.images});
     if (request_.restarted) turn::addNote(turn_, std::string(restartNotice));
+    return {};
   }
 
   // The surroundings stand above the standing instructions, as they were when the session began.

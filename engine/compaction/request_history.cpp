@@ -2,7 +2,9 @@
 
 #include <fmt/format.h>
 
+#include "engine/base/trace.h"
 #include "engine/compaction/block.h"
+#include "engine/conversation/history_messages.h"
 #include "engine/conversation/prompt_tags.h"
 
 namespace tarv::history {
@@ -10,22 +12,15 @@ namespace {
 
 constexpr std::string_view continuedContext =
     "This session is being continued from earlier compacted context. The summary below covers the earlier "
-    "portion "
-    "of the conversation.\n\n{}\n\nRecent conversation turns are preserved verbatim.\nContinue the "
-    "conversation from "
-    "where it left off without asking the user to repeat context. Resume directly.";
+    "portion of the conversation.\n\n{}\n\nRecent conversation turns are preserved verbatim.\nContinue the "
+    "conversation from where it left off without asking the user to repeat context. Resume directly.";
 constexpr std::string_view turnAborted =
     "<turn_aborted>\nThe previous turn ended before completion. Any tools or commands may have partially "
-    "executed. "
-    "Do not continue this request unless the user explicitly asks to continue.\n</turn_aborted>";
+    "executed. Do not continue this request unless the user explicitly asks to continue.\n</turn_aborted>";
 constexpr std::string_view endedEarly = "The previous response ended before completion.";
-constexpr std::string_view abortedResult = "aborted by user";
-
-ModelMessage message(Role role, std::string text, MessageOrigin origin = MessageOrigin::other) {
-  ModelMessage made{.role = role, .origin = origin};
-  made.text = std::move(text);
-  return made;
-}
+constexpr std::string_view savedOutput =
+    "\n<command_output_handle>{}</command_output_handle>\nFull captured command output is available through "
+    "read_tool_result with this handle.";
 
 const UserInput* inputOf(const ConversationFrame& frame) {
   if (const auto* answered = std::get_if<AnsweredTurn>(&frame)) return &answered->user;
@@ -44,16 +39,15 @@ bool isResumed(const ConversationFrame& frame) {
   return input && input->text == resumeNote::unfinished;
 }
 
-bool isFruitlessResume(const ConversationFrame& frame) {
-  const auto* interrupted = std::get_if<InterruptedTurn>(&frame);
-  return interrupted && isResumed(frame) && ranNothing(*interrupted);
+// Nothing ran in it: no tool and no part of an answer that called one.
+bool ranNothing(const InterruptedTurn& turn) {
+  return !turn.call && turn.completedTools.empty() && turn.turn.steps.empty();
 }
 
-// What the model is told at the start of a resumed turn: whether anything may have run before.
-std::string_view resumeNoteFor(Frames before) {
-  while (!before.empty() && isFruitlessResume(before.back())) before = before.first(before.size() - 1);
-  const auto* cutOff = before.empty() ? nullptr : std::get_if<InterruptedTurn>(&before.back());
-  return cutOff && !ranNothing(*cutOff) ? resumeNote::unfinished : resumeNote::unanswered;
+// The engine was started again and stopped before it did anything.
+bool isIdleResume(const ConversationFrame& frame) {
+  const auto* interrupted = std::get_if<InterruptedTurn>(&frame);
+  return interrupted && isResumed(frame) && ranNothing(*interrupted);
 }
 
 // The provider and model that a provider's own summary is bound to, and how many turns after it still are.
@@ -77,30 +71,20 @@ std::optional<ProviderSummary> providerSummary(const std::string& summary) {
   return ProviderSummary{std::move(*state->provider), std::move(source)};
 }
 
-ReplayScope scopeAt(Frames before) {
-  for (std::uint64_t passed = 0; passed < before.size(); ++passed) {
-    const auto* summary = std::get_if<CompactedSummary>(&before[before.size() - 1 - passed]);
-    if (!summary) continue;
-    auto provider = providerSummary(summary->summary);
-    if (!provider) return {};
-    return {provider->source, provider->block.keptTurns - std::min(provider->block.keptTurns, passed)};
-  }
-  return {};
-}
-
-void appendSummary(Messages& to, const CompactedSummary& frame, ReplayScope& scope) {
+void appendSummary(Conversation& to, const CompactedSummary& frame, ReplayScope& scope) {
   auto block = compaction::expandSummary(frame.summary);
-  std::string text = block ? std::move(*block) : fmt::format(fmt::runtime(continuedContext), frame.summary);
+  std::string text = block ? std::move(*block) : fmt::format(continuedContext, frame.summary);
   scope = {};
   auto provider = providerSummary(frame.summary);
   if (!provider) {
-    to.push_back(message(Role::user, std::move(text), MessageOrigin::summary));
+    to.push_back({.role = Role::user, .origin = MessageOrigin::summary, .text = std::move(text)});
     return;
   }
-  ModelMessage made = message(Role::assistant, std::move(provider->block.text), MessageOrigin::summary);
-  made.replay = ProviderReplay{provider->source, std::move(provider->block.partsJson)};
-  made.fallbackText = std::move(text);
-  to.push_back(std::move(made));
+  to.push_back({.role = Role::assistant,
+                .origin = MessageOrigin::summary,
+                .text = std::move(provider->block.text),
+                .replay = ProviderReplay{provider->source, std::move(provider->block.partsJson)},
+                .fallbackText = std::move(text)});
   scope = {std::move(provider->source), provider->block.keptTurns};
 }
 
@@ -113,112 +97,72 @@ std::string interruptedReply(const InterruptedTurn& turn) {
                      fmt::join(turn.completedTools, ", "));
 }
 
-ModelMessage abortedCall(const InterruptedTurn& turn) {
-  ModelMessage made = message(Role::tool, std::string(abortedResult));
-  made.callId = turn.call->id;
-  made.toolName = turn.call->name;
-  made.isError = true;
+void appendOpenCall(Conversation& to, const InterruptedTurn& turn) {
   constexpr std::size_t longestHandle = 128;
+  std::string result = "aborted by user";
   const auto& output = turn.command ? turn.command->replay : std::nullopt;
   if (output && !output->handle.empty() && output->handle.size() <= longestHandle)
-    made.text += fmt::format(
-        "\n<command_output_handle>{}</command_output_handle>\nFull captured command output is available "
-        "through "
-        "read_tool_result with this handle.",
-        output->handle);
-  return made;
+    result += fmt::format(savedOutput, output->handle);
+  to.push_back({.role = Role::assistant, .text = interruptedReply(turn), .calls = {*turn.call}});
+  to.push_back({.role = Role::tool,
+                .text = std::move(result),
+                .callId = turn.call->id,
+                .toolName = turn.call->name,
+                .isError = true});
 }
 
-void appendInterruption(Messages& to, const InterruptedTurn& turn, bool resumed) {
+void appendInterruption(Conversation& to, const InterruptedTurn& turn, bool goesOn) {
   std::string reply = turn.assistant.value_or("");
   if (turn.call) {
-    ModelMessage made = message(Role::assistant, interruptedReply(turn));
-    made.calls = {*turn.call};
-    to.push_back(std::move(made));
-    to.push_back(abortedCall(turn));
-  } else if (resumed) {
-    if (!reply.empty()) to.push_back(message(Role::assistant, std::move(reply)));
-  } else if (!turn.completedTools.empty()) {
-    to.push_back(message(Role::assistant, interruptedReply(turn)));
-  } else {
-    to.push_back(
-        message(Role::assistant, fmt::format("{}{}{}", reply, reply.empty() ? "" : "\n\n", endedEarly)));
+    appendOpenCall(to, turn);
+  } else if (!goesOn) {
+    std::string text = interruptedReply(turn);
+    if (turn.completedTools.empty()) text += fmt::format("{}{}", text.empty() ? "" : "\n\n", endedEarly);
+    to.push_back({.role = Role::assistant, .text = std::move(text)});
+  } else if (!reply.empty()) {
+    to.push_back({.role = Role::assistant, .text = std::move(reply)});
   }
-  if (!resumed) to.push_back(message(Role::user, std::string(turnAborted)));
+  if (!goesOn) to.push_back({.role = Role::user, .text = std::string(turnAborted)});
 }
 
-void appendSteering(Messages& to, const SteeringEntry& entry) {
-  constexpr std::string_view opening = "<tarv_recovery_prompt>\n";
-  constexpr std::string_view closing = "\n</tarv_recovery_prompt>";
-  if (entry.assistantPrefix && !entry.assistantPrefix->empty())
-    to.push_back(message(Role::assistant, *entry.assistantPrefix));
-  std::string_view text = entry.text;
-  // The engine's own words to a model whose answer was cut off.
-  if (text.size() >= opening.size() + closing.size() && text.starts_with(opening) &&
-      text.ends_with(closing)) {
-    text.remove_prefix(opening.size());
-    text.remove_suffix(closing.size());
-    to.push_back(message(Role::user, std::string(text)));
-    return;
-  }
-  ModelMessage made = message(Role::user, entry.text);
-  bool fromProgram = std::ranges::any_of(std::array{agents::subagentReport, agents::subagentMessage,
-                                                    agents::monitorMessage, agents::monitorOutput},
-                                         [&](std::string_view label) { return text.starts_with(label); });
-  made.sealed = fromProgram;
-  made.steering = !fromProgram;
-  to.push_back(std::move(made));
+void setReplay(Conversation& messages, std::size_t at, Shared<ProviderReplay> replay) {
+  ModelMessage changed = messages[at];
+  changed.replay = std::move(replay);
+  messages.replace(at, std::move(changed));
 }
 
-ModelMessage toolMessage(const ToolResult& result) {
-  ModelMessage made = message(Role::tool, result.output);
-  made.callId = result.callId;
-  made.toolName = result.toolName;
-  made.isError = result.failed;
-  made.truncated = result.truncated;
-  made.resultImages = result.images;
-  made.hasToolResult = !result.images.empty();
-  made.imageHandle = result.imageHandle;
-  return made;
+void appendTurn(Conversation& to, const ConversationFrame& frame, std::string_view prompt, bool goesOn) {
+  const UserInput& user = *inputOf(frame);
+  const TurnRecord& record = recordOf(frame);
+  to.push_back({.role = Role::user,
+                .origin = MessageOrigin::turnPrompt,
+                .text = std::string(prompt),
+                .images = user.images,
+                .effortChange = record.effortUpdate});
+  appendExecutionMessages(to, record);
+  const auto* answered = std::get_if<AnsweredTurn>(&frame);
+  if (!answered)
+    appendInterruption(to, std::get<InterruptedTurn>(frame), goesOn);
+  else if (!answered->assistant.empty() || answered->replay)
+    to.push_back({.role = Role::assistant, .text = answered->assistant, .replay = answered->replay});
 }
 
 }  // namespace
 
-bool ranNothing(const InterruptedTurn& turn) {
-  return !turn.call && turn.completedTools.empty() && turn.turn.steps.empty();
+std::span<const ConversationFrame> withoutIdleResumes(std::span<const ConversationFrame> frames) {
+  while (!frames.empty() && isIdleResume(frames.back())) frames = frames.first(frames.size() - 1);
+  return frames;
 }
 
-void appendExecutionMessages(Messages& to, const TurnRecord& turn) {
-  auto note = turn.contextNotes.begin();
-  auto steering = turn.steering.begin();
-  for (std::size_t step = 0; step <= turn.steps.size(); ++step) {
-    bool last = step == turn.steps.size();
-    for (; note != turn.contextNotes.end() && (last || note->afterSteps <= step); ++note) {
-      ModelMessage made = message(Role::system, note->text);
-      made.injected = true;
-      to.push_back(std::move(made));
-    }
-    for (; steering != turn.steering.end() && (last || steering->afterSteps <= step); ++steering)
-      appendSteering(to, *steering);
-    if (last) break;
-
-    const ModelStep& taken = turn.steps[step];
-    if (!taken.calls.empty() || taken.replay || (taken.assistant && !taken.assistant->empty())) {
-      ModelMessage made = message(Role::assistant, taken.assistant.value_or(""));
-      made.calls = taken.calls;
-      made.replay = taken.replay;
-      to.push_back(std::move(made));
-    }
-    for (const ToolResult& result : taken.results) to.push_back(toolMessage(result));
-    for (const ToolResult& result : taken.results)
-      for (const std::string& feedback : result.permissionFeedback)
-        to.push_back(message(Role::user, feedback));
-  }
+std::string_view resumePrompt(std::span<const ConversationFrame> frames) {
+  frames = withoutIdleResumes(frames);
+  const auto* cutOff = frames.empty() ? nullptr : std::get_if<InterruptedTurn>(&frames.back());
+  return cutOff && !ranNothing(*cutOff) ? resumeNote::unfinished : resumeNote::unanswered;
 }
 
-void appendFrameMessages(Messages& to, Frames frames, std::size_t start, std::size_t end, bool resuming) {
-  ReplayScope scope = scopeAt(frames.first(start));
-  for (std::size_t at = start; at < end; ++at) {
+void appendFrameMessages(Conversation& to, std::span<const ConversationFrame> frames, bool resuming) {
+  ReplayScope scope;
+  for (std::size_t at = 0; at < frames.size(); ++at) {
     const ConversationFrame& frame = frames[at];
     if (const auto* summary = std::get_if<CompactedSummary>(&frame)) {
       appendSummary(to, *summary, scope);
@@ -226,43 +170,33 @@ void appendFrameMessages(Messages& to, Frames frames, std::size_t start, std::si
     }
     std::optional<ModelRef> bound = scope.turns > 0 ? scope.source : std::nullopt;
     if (bound) --scope.turns;
-    bool resumed = at + 1 < frames.size() && isResumed(frames[at + 1]);
-    if (resumed && isFruitlessResume(frame)) continue;
-    if (resuming && at + 1 == end) resumed = true;
+    bool last = at + 1 == frames.size();
+    bool goesOn = last ? resuming : isResumed(frames[at + 1]);
+    if (!last && goesOn && isIdleResume(frame)) continue;  // the engine stopped again before any work
 
     const std::size_t first = to.size();
-    const UserInput& user = *inputOf(frame);
-    const TurnRecord& record = recordOf(frame);
-    ModelMessage prompt =
-        message(Role::user, isResumed(frame) ? std::string(resumeNoteFor(frames.first(at))) : user.text,
-                MessageOrigin::turnPrompt);
-    prompt.images = user.images;
-    prompt.effortChange = record.effortUpdate;
-    to.push_back(std::move(prompt));
-    appendExecutionMessages(to, record);
-    if (const auto* answered = std::get_if<AnsweredTurn>(&frame)) {
-      if (!answered->assistant.empty() || answered->replay) {
-        ModelMessage made = message(Role::assistant, answered->assistant);
-        made.replay = answered->replay;
-        to.push_back(std::move(made));
-      }
-    } else {
-      appendInterruption(to, std::get<InterruptedTurn>(frame), resumed);
-    }
-    if (!bound) continue;
-    for (std::size_t i = first; i < to.size(); ++i)
-      if (to[i].replay && !reasoning::bindingMatches(to[i].replay->source, *bound)) to[i].replay.reset();
+    appendTurn(to, frame, isResumed(frame) ? resumePrompt(frames.first(at)) : inputOf(frame)->text, goesOn);
+    for (std::size_t i = first; bound && i < to.size(); ++i)
+      if (to[i].replay && !reasoning::bindingMatches(to[i].replay->source, *bound)) setReplay(to, i, {});
   }
 }
 
-void appendAllFrameMessages(Messages& to, Frames frames) {
-  appendFrameMessages(to, frames, 0, frames.size(), false);
-}
-
-void appendResumedMessages(Messages& to, Frames frames) {
-  if (frames.empty()) return;
-  appendFrameMessages(to, frames, 0, frames.size() - 1, false);
-  appendFrameMessages(to, frames, frames.size() - 1, frames.size(), true);
+Result<> projectProviderReplays(Conversation& messages, const ProviderBackend& provider,
+                                const ModelRef& target) {
+  for (std::size_t at = 0; at < messages.size(); ++at) {
+    const ModelMessage& message = messages[at];
+    if (message.role != Role::assistant || !message.text.empty() || !message.replay ||
+        !reasoning::bindingMatches(message.replay->source, target))
+      continue;
+    std::optional<std::string> parts =
+        TRY(provider.filterReplay(*message.replay, message.calls, false, true));
+    if (parts == message.replay->parts) continue;
+    log::trace("agent", "event=replay_projected message={} bytes={}", at, parts ? parts->size() : 0);
+    setReplay(messages, at,
+              parts ? Shared<ProviderReplay>(ProviderReplay{message.replay->source, std::move(*parts)})
+                    : Shared<ProviderReplay>());
+  }
+  return {};
 }
 
 }  // namespace tarv::history

@@ -6,25 +6,23 @@
 
 #include "engine/conversation/frame.h"
 #include "engine/conversation/message.h"
+#include "engine/providers/backend.h"
 
 namespace tarv::history {
 
-using Frames = std::span<const ConversationFrame>;
-using Messages = std::vector<ModelMessage>;
+// Whole turns and summaries, oldest first. `resuming`: the turn that comes next goes on with the last of
+// them.
+void appendFrameMessages(Conversation& messages, std::span<const ConversationFrame> frames,
+                         bool resuming = false);
 
-// Appends the messages of the frames from `start` to `end`. The others are read for what they say about
-// these. `resuming`: the turn that comes next goes on with the last of them.
-void appendFrameMessages(Messages& to, Frames frames, std::size_t start, std::size_t end, bool resuming);
+// How a session that was cut off goes on: the prompt that stands for the last turn's own, which tells the
+// model whether tools may have run.
+std::string_view resumePrompt(std::span<const ConversationFrame> frames);
+// Without the turns at the end that were cut off again before they did anything.
+std::span<const ConversationFrame> withoutIdleResumes(std::span<const ConversationFrame> frames);
 
-// All of them.
-void appendAllFrameMessages(Messages& to, Frames frames);
-// For a turn that goes on with the last one.
-void appendResumedMessages(Messages& to, Frames frames);
-
-// Of a turn, what stands between the user's message and the final answer.
-void appendExecutionMessages(Messages& to, const TurnRecord& turn);
-
-// Whether nothing ran in it: no tool and no part of an answer that called one.
-bool ranNothing(const InterruptedTurn& turn);
+// Leaves of each wordless answer's replay what `target` can still use of it.
+Result<> projectProviderReplays(Conversation& messages, const ProviderBackend& provider,
+                                const ModelRef& target);
 
 }  // namespace tarv::history

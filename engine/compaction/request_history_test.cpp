@@ -11,7 +11,7 @@ namespace {
 using testing::ElementsAre;
 
 // One letter for who speaks, and the text.
-std::vector<std::string> spoken(const Messages& messages) {
+std::vector<std::string> spoken(const Conversation& messages) {
   std::vector<std::string> texts;
   for (const ModelMessage& message : messages)
     texts.push_back(std::string(1, "suat"[static_cast<std::size_t>(message.role)]) + " " + message.text);
@@ -19,8 +19,8 @@ std::vector<std::string> spoken(const Messages& messages) {
 }
 
 std::vector<std::string> spoken(const std::vector<ConversationFrame>& frames) {
-  Messages messages;
-  appendAllFrameMessages(messages, frames);
+  Conversation messages;
+  appendFrameMessages(messages, frames);
   return spoken(messages);
 }
 
@@ -48,10 +48,11 @@ TEST(RequestHistory, PutsWhatHappenedInATurnInItsOrder) {
        .results = {
            {.callId = "c", .toolName = "shell", .output = "out", .permissionFeedback = {"be careful"}}}}};
   turn.turn.contextNotes = {{.text = "note", .afterSteps = 1}};
-  turn.turn.steering = {{.text = "first", .afterSteps = 0},
+  turn.turn.steering = {{.text = "<tarv_recovery_prompt>\nGo on.\n</tarv_recovery_prompt>", .afterSteps = 0},
                         {.text = "faster", .assistantPrefix = "So", .afterSteps = 1}};
-  EXPECT_THAT(spoken({turn}), ElementsAre("u go", "u first", "a I run", "t out", "u be careful", "s note",
-                                          "a So", "u faster", "a done"));
+  EXPECT_THAT(spoken({turn}),
+              ElementsAre("u go", "u Go on.", "a I run", "t out", "u be careful\n\nnote", "a So",
+                          "u " + steering::wrap(SteeringSource::user, "faster"), "a done"));
 }
 
 TEST(RequestHistory, SaysHowATurnEnded) {
@@ -85,9 +86,9 @@ TEST(RequestHistory, TellsAResumedTurnWhetherAnythingRan) {
   EXPECT_THAT(spoken({worked, cutOff(std::string(resumeNote::unfinished)), resumed("ok")}),
               ElementsAre("u go", something, "a ok"));
 
-  Messages messages;
+  Conversation messages;
   std::vector<ConversationFrame> frames = {answered("a", "b"), cutOff("go", "I wa")};
-  appendResumedMessages(messages, frames);
+  appendFrameMessages(messages, frames, true);
   EXPECT_THAT(spoken(messages), ElementsAre("u a", "a b", "u go", "a I wa"));
 }
 
@@ -112,8 +113,8 @@ TEST(RequestHistory, BeginsWithTheSummaryOfACompaction) {
   };
   std::vector<ConversationFrame> frames = {CompactedSummary{.summary = compaction::writeState(state)},
                                            turn(other), turn(other)};
-  Messages messages;
-  appendAllFrameMessages(messages, frames);
+  Conversation messages;
+  appendFrameMessages(messages, frames);
   ASSERT_EQ(messages.size(), 5u);
   EXPECT_EQ(messages[0].replay, Shared<ProviderReplay>(ProviderReplay{own, "[1]"}));
   EXPECT_TRUE(messages[0].fallbackText->starts_with("<compacted_conversation>"));

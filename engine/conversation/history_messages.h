@@ -1,11 +1,9 @@
-// Past turns as the messages that a model reads.
+// What happens within a turn as the messages that a model reads. For whole turns:
+// engine/compaction/request_history.h.
 #pragma once
 
-#include <span>
-
-#include "engine/base/error.h"
-#include "engine/conversation/frame.h"
 #include "engine/conversation/message.h"
+#include "engine/conversation/turn.h"
 
 namespace tarv::history {
 
@@ -21,15 +19,5 @@ void append(Conversation& messages, ModelMessage message);
 // What happened within a turn, in its order: steps, steering, context notes. The prompt stands before it, the
 // final answer after it.
 void appendExecutionMessages(Conversation& messages, const TurnRecord& turn);
-
-// How a session that was cut off goes on: the prompt that stands for the last turn's own, which tells the
-// model whether tools may have run.
-std::string_view resumePrompt(std::span<const ConversationFrame> frames);
-// Without the turns at the end that were cut off again before they did anything.
-std::span<const ConversationFrame> withoutIdleResumes(std::span<const ConversationFrame> frames);
-
-// Whole turns and summaries, oldest first. `resuming`: the new turn goes on with the last of them.
-void appendFrameMessages(Conversation& messages, std::span<const ConversationFrame> frames,
-                         bool resuming = false);
 
 }  // namespace tarv::history
