@@ -19,6 +19,14 @@ Result<ToolRound> ToolRunner::run(const std::vector<ToolCall>& calls, const Canc
     if (host.toolEvent) host.toolEvent(event);
   };
   for (const ToolCall& call : calls) {
+    if (call.providerExecuted) {
+      round.results.push_back({.callId = call.id,
+                               .toolName = call.name,
+                               .output = call.providerResult.value_or(""),
+                               .providerNative = true,
+                               .createdAtMs = clock::nowMs()});
+      continue;
+    }
     ToolEvent event{
         .turnId = setup_.turnId, .callId = call.id, .toolName = call.name, .arguments = call.arguments};
     if (host.describeCall) event.title = host.describeCall(call);

@@ -20,6 +20,12 @@ bool isBlank(std::string_view text) {
   return text::trim(text).empty();
 }
 
+// The provider has run all of its calls itself, and answered.
+bool isAnswerWithSearches(const ModelReply& reply) {
+  return reply.finish == FinishReason::stop && !isBlank(reply.text) &&
+         std::ranges::all_of(reply.calls, &ToolCall::providerExecuted);
+}
+
 ModelStep stepOf(const TurnState& turn, ModelReply& reply) {
   ModelStep step{.calls = std::move(reply.calls), .replay = replayOf(turn, std::move(reply.replay))};
   if (!reply.text.empty()) step.assistant = std::move(reply.text);
@@ -59,8 +65,11 @@ Result<TurnDriver::MaybeEnding> TurnDriver::runStep() {
   Answer& got = std::get<Answer>(answer);
   if (got.reply.finish == FinishReason::length) return takeCutReply(std::move(got));
   cuts_.replyWasWhole();
-  if (!got.reply.calls.empty()) return runTools(std::move(got.reply));
-  return takeFinalAnswer(std::move(got.reply));
+  if (got.reply.calls.empty()) return takeFinalAnswer(std::move(got.reply));
+  if (!isAnswerWithSearches(got.reply)) return runTools(std::move(got.reply));
+  ModelReply last{.text = std::exchange(got.reply.text, {}), .finish = FinishReason::stop};
+  if (MaybeEnding ending = TRY(runTools(std::move(got.reply)))) return ending;
+  return takeFinalAnswer(std::move(last));
 }
 
 Result<TurnDriver::MaybeEnding> TurnDriver::beginStep() {
@@ -84,7 +93,9 @@ Result<TurnDriver::MaybeEnding> TurnDriver::runTools(ModelReply reply, std::stri
   // From here on a crash leaves a trace of the calls.
   if (turn_.host.saveStep) TRY(turn_.host.saveStep(turn_.record));
 
-  ToolRound round = TRY(tools_.run(calls, turn_.cancel));
+  auto ran = tools_.run(calls, turn_.cancel);
+  if (!ran && ran.error() == Error::Cancelled) ran = ToolRound{.cancelled = true};
+  ToolRound round = TRY(std::move(ran));
   turn_.usage.add(round.usage);
   for (const ToolResult& result : round.results) {
     const auto call = std::ranges::find(calls, result.callId, &ToolCall::id);

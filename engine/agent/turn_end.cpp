@@ -16,8 +16,21 @@ TurnSummary summaryOf(const TurnState& turn) {
           .outputExact = turn.usage.output.has_value()};
 }
 
+// An error may have ended the turn between a call and its result: no provider takes such a history.
+void dropUnansweredCalls(TurnRecord& record) {
+  if (record.steps.empty()) return;
+  ModelStep& last = record.steps.back();
+  const auto unanswered = [&](const ToolCall& call) {
+    return std::ranges::find(last.results, call.id, &ToolResult::callId) == last.results.end();
+  };
+  if (std::erase_if(last.calls, unanswered) == 0) return;
+  last.replay.reset();
+  if (last.calls.empty() && !last.assistant) record.steps.pop_back();
+}
+
 ConversationFrame frameOf(TurnState& turn, const Ending& ending) {
   TurnRecord& record = turn.record.turn;
+  dropUnansweredCalls(record);
   record.summary = summaryOf(turn);
   if (ending.end == TurnEnd::completed) {
     return AnsweredTurn{.user = std::move(turn.record.user),

@@ -241,6 +241,19 @@ TEST(Turn, StopsAtOnceWhenCancelled) {
   EXPECT_TRUE(model.request(2).body.contains("aborted by user"));
 }
 
+// Whatever goes wrong between a call and its result, the session can be used afterwards.
+TEST(Turn, LeavesAConversationThatProvidersTake) {
+  ScriptedModel model({test::call("note", "{}"), test::say("Hi.")});
+  TestRun run(model);
+  int saves = 0;
+  run.host.saveStep = [&](const RecoveryCheckpoint&) -> Result<> {
+    return ++saves == 2 ? Result<>(fail(Error::NoSpaceLeft)) : Result<>();
+  };
+  const TurnResult result = run.ask("Go.");
+  EXPECT_EQ(result.error, Error::NoSpaceLeft);
+  EXPECT_EQ(run.ask("Hello?").answer, "Hi.");
+}
+
 TEST(Turn, KeepsToItsStepsAndItsAnswers) {
   ScriptedModel model({});
   model.otherwise(test::call("note", "{}"));
