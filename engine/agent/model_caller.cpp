@@ -64,14 +64,9 @@ Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
       ending = TRY(onRefusal(end, *failure));
     } else {
       ModelReply& reply = std::get<ModelReply>(*end.outcome);
-      const ReplyClass kind = tools::classifyReplyEnd(reply);
-      bool usable = kind != ReplyClass::incomplete && kind != ReplyClass::blocked;
-      if (!usable)
-        ending = TRY(onBadReply(reply, kind));
-      else if (end.heldBack)
-        ending = TRY(onForeignReply(reply, usable));
-      if (usable && !ending) ending = TRY(checkCalls(reply));
-      if (usable && !ending) {
+      bool usable = false;
+      ending = TRY(onReply(reply, end.heldBack, usable));
+      if (usable) {
         status_.succeeded();
         meter_.reported(reply.usage.input);
         partial_.clear();
@@ -79,12 +74,15 @@ Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
       }
     }
     closeBegunCalls(end);
-    if (ending) return std::move(*ending);
-    if (end.showed() && turn_.host.assistantOutput) {
+    const std::string partial = takePartialText();
+    if (ending) {
+      if (ending->end == TurnEnd::failed) ending->answer = partial;
+      return std::move(*ending);
+    }
+    if (!partial.empty() && turn_.host.assistantOutput) {
       turn_.host.assistantOutput(
           {.kind = AssistantOutput::Kind::restarted, .text = "\n\n↻ Restarted the answer\n\n"});
     }
-    partial_.clear();
   }
 }
 
@@ -162,6 +160,16 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onRefusal(const CallEnd& end, cons
   retry->effortChanged =
       !tuning_.withoutEffortChange && providers::isUnsupportedConfigurationUpdate(failure.message);
   return waitOrEnd(*retry, Error::None, std::move(ending));
+}
+
+Result<ModelCaller::MaybeEnding> ModelCaller::onReply(ModelReply& reply, bool foreign, bool& usable) {
+  const ReplyClass kind = tools::classifyReplyEnd(reply);
+  if (kind == ReplyClass::incomplete || kind == ReplyClass::blocked) return onBadReply(reply, kind);
+  usable = true;
+  MaybeEnding ending = foreign ? TRY(onForeignReply(reply, usable)) : std::nullopt;
+  if (usable && !ending) ending = TRY(checkCalls(reply));
+  usable = usable && !ending;
+  return ending;
 }
 
 // An answer that the provider broke off or blocked.

@@ -35,6 +35,8 @@ class ModelCaller {
 
   Result<MaybeEnding> onBrokenCall(const CallEnd& end);
   Result<MaybeEnding> onRefusal(const CallEnd& end, const ProviderFailure& failure);
+  // `foreign`: it is in another language than the prompt, and nobody has seen it.
+  Result<MaybeEnding> onReply(ModelReply& reply, bool foreign, bool& usable);
   Result<MaybeEnding> onBadReply(const ModelReply& reply, ReplyClass kind);
   Result<MaybeEnding> onUnreadableCall(const ModelReply& reply);
   Result<MaybeEnding> onForeignReply(ModelReply& reply, bool& usable);

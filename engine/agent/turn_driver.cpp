@@ -97,6 +97,7 @@ Result<TurnDriver::MaybeEnding> TurnDriver::runTools(ModelReply reply, std::stri
   if (!ran && ran.error() == Error::Cancelled) ran = ToolRound{.cancelled = true};
   ToolRound round = TRY(std::move(ran));
   turn_.usage.add(round.usage);
+  if (turn_.host.addUsage && round.usage != TokenUsage()) turn_.host.addUsage(round.usage);
   for (const ToolResult& result : round.results) {
     const auto call = std::ranges::find(calls, result.callId, &ToolCall::id);
     const bool whole = std::ranges::find(round.wholeReads, result.callId) != round.wholeReads.end();
