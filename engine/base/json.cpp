@@ -1,7 +1,6 @@
 #include "engine/base/json.h"
 
 #include <fmt/format.h>
-#include <simdjson.h>
 
 #include <bit>
 #include <charconv>
@@ -120,67 +119,132 @@ bool unescape(std::string& out, std::string_view text) {
 
 namespace {
 
-// A member's name, which the parser hands out without its length.
-std::string_view nameFrom(const char* start) {
-  const char* end = start;
-  while (*end != '"') end += *end == '\\' ? 2 : 1;
-  return {start, static_cast<std::size_t>(end - start)};
-}
+// Reads one JSON text from its start to its end. Valid UTF-8 and sound nesting are checked before.
+class Parser {
+ public:
+  explicit Parser(std::string_view text) : next_(text.data()), end_(text.data() + text.size()) {}
 
-bool build(simdjson::simdjson_result<simdjson::ondemand::value> source, Value& out);
+  bool readAll(Value& out) { return readValue(out) && next_ == end_; }
 
-bool buildArray(simdjson::ondemand::value& source, Value& out) {
-  simdjson::ondemand::array items;
-  if (source.get_array().get(items)) return false;
-  out = Array();
-  for (auto item : items) {
-    if (!build(item, out.array()->emplace_back())) return false;
+ private:
+  void skipBlanks() {
+    while (next_ != end_ && (*next_ == ' ' || *next_ == '\n' || *next_ == '\r' || *next_ == '\t')) ++next_;
   }
-  return true;
-}
 
-bool buildObject(simdjson::ondemand::value& source, Value& out) {
-  simdjson::ondemand::object members;
-  if (source.get_object().get(members)) return false;
-  out = Object();
-  for (auto field : members) {
-    simdjson::ondemand::raw_json_string name;
-    if (field.key().get(name)) return false;
-    Member& member = out.object()->emplace_back();
-    if (!unescape(member.key, nameFrom(name.raw())) || !build(field.value(), member.value)) return false;
+  bool take(char c) {
+    if (next_ == end_ || *next_ != c) return false;
+    ++next_;
+    return true;
   }
-  return true;
-}
 
-// Strings and numbers are taken as written: the library would refuse lone surrogates and round long numbers.
-bool build(simdjson::simdjson_result<simdjson::ondemand::value> source, Value& out) {
-  simdjson::ondemand::value value;
-  if (source.get(value)) return false;
-  std::string_view token = trimBlanks(value.raw_json_token());
-  if (token.empty()) return false;
-  switch (token[0]) {
-    case '[':
-      return buildArray(value, out);
-    case '{':
-      return buildObject(value, out);
-    case '"': {
-      if (token.size() < 2 || token.back() != '"') return false;
-      out = std::string();
-      return unescape(*out.string(), token.substr(1, token.size() - 2));
+  bool takeWord(std::string_view word) {
+    if (!std::string_view(next_, end_).starts_with(word)) return false;
+    next_ += word.size();
+    return true;
+  }
+
+  // A value and the blanks on both sides of it.
+  bool readValue(Value& out) {
+    skipBlanks();
+    if (next_ == end_) return false;
+    bool sound = false;
+    switch (*next_) {
+      case '{':
+        sound = readObject(out);
+        break;
+      case '[':
+        sound = readArray(out);
+        break;
+      case '"':
+        out = std::string();
+        sound = readString(*out.string());
+        break;
+      case 't':
+        out = true;
+        sound = takeWord("true");
+        break;
+      case 'f':
+        out = false;
+        sound = takeWord("false");
+        break;
+      case 'n':
+        sound = takeWord("null");
+        break;
+      default:
+        sound = readNumber(out);
     }
-    case 't':
-      out = true;
-      return token == "true";
-    case 'f':
-      out = false;
-      return token == "false";
-    case 'n':
-      return token == "null";
-    default:
-      out = Number{std::string(token)};
-      return isNumber(token);
+    skipBlanks();
+    return sound;
   }
-}
+
+  bool readArray(Value& out) {
+    ++next_;
+    out = Array();
+    skipBlanks();
+    if (take(']')) return true;
+    do {
+      if (!readValue(out.array()->emplace_back())) return false;
+    } while (take(','));
+    return take(']');
+  }
+
+  bool readObject(Value& out) {
+    ++next_;
+    out = Object();
+    skipBlanks();
+    if (take('}')) return true;
+    do {
+      skipBlanks();
+      Member& member = out.object()->emplace_back();
+      if (next_ == end_ || *next_ != '"' || !readString(member.key)) return false;
+      skipBlanks();
+      if (!take(':') || !readValue(member.value)) return false;
+    } while (take(','));
+    return take('}');
+  }
+
+  bool readString(std::string& out) {
+    const char* start = ++next_;
+    bool escapes = false;
+    while (true) {
+      next_ = findSpecial(next_, end_);
+      if (next_ == end_ || static_cast<unsigned char>(*next_) < 0x20) return false;
+      if (*next_ == '"') break;
+      escapes = true;
+      next_ += 2;
+      if (next_ > end_) return false;
+    }
+    std::string_view content(start, next_++);
+    if (escapes) return unescape(out, content);
+    out.assign(content);
+    return true;
+  }
+
+  bool readNumber(Value& out) {
+    const char* start = next_;
+    while (next_ != end_ && (isDigit(*next_) || std::string_view("+-.eE").contains(*next_))) ++next_;
+    out = Number{std::string(start, next_)};
+    return isNumber(out.number()->text);
+  }
+
+  // The first quote, backslash or control character; eight bytes at a time.
+  static const char* findSpecial(const char* p, const char* end) {
+    constexpr std::uint64_t ones = 0x0101010101010101, tops = 0x8080808080808080;
+    for (; end - p >= 8; p += 8) {
+      std::uint64_t word;
+      std::memcpy(&word, p, 8);
+      std::uint64_t quotes = word ^ (ones * '"'), slashes = word ^ (ones * '\\');
+      std::uint64_t found =
+          ((word - ones * 0x20) & ~word) | ((quotes - ones) & ~quotes) | ((slashes - ones) & ~slashes);
+      if (found & tops) return p + std::countr_zero(found & tops) / 8;
+    }
+    while (p != end && static_cast<unsigned char>(*p) >= 0x20 && *p != '"' && *p != '\\') ++p;
+    return p;
+  }
+
+  const char* next_;
+  const char* end_;
+};
 
 }  // namespace
 
@@ -241,23 +305,8 @@ bool Value::remove(std::string_view key) {
 
 Result<Value> parse(std::string_view text, std::size_t depth) {
   if (textNestsDeeperThan(text, depth)) return fail(Error::TooDeep);
-  // As the only item of an array, a lone number or string needs no road of its own.
-  std::string padded;
-  padded.reserve(text.size() + 2 + simdjson::SIMDJSON_PADDING);
-  padded.append("[").append(text).append("]");
-  simdjson::ondemand::parser parser;
-  simdjson::ondemand::document document;
-  simdjson::ondemand::array items;
-  auto source = simdjson::padded_string_view(padded, padded.capacity());
-  if (parser.iterate(source).get(document) || document.get_array().get(items))
-    return fail(Error::SyntaxError);
   Value value;
-  int count = 0;
-  for (auto item : items) {
-    if (++count > 1 || !build(item, value)) return fail(Error::SyntaxError);
-  }
-  if (count != 1 || document.current_location().error() != simdjson::OUT_OF_BOUNDS)
-    return fail(Error::SyntaxError);
+  if (!utf8::isValid(text) || !Parser(text).readAll(value)) return fail(Error::SyntaxError);
   return value;
 }
 
