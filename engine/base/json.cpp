@@ -211,8 +211,8 @@ class Parser {
       if (next_ == end_ || static_cast<unsigned char>(*next_) < 0x20) return false;
       if (*next_ == '"') break;
       escapes = true;
+      if (end_ - next_ < 2) return false;
       next_ += 2;
-      if (next_ > end_) return false;
     }
     std::string_view content(start, next_++);
     if (escapes) return unescape(out, content);

@@ -6,7 +6,9 @@ namespace tarv::json {
 namespace {
 
 Error parseError(std::string_view text) {
-  auto value = parse(text);
+  // Right up to the end of its memory, so that a read beyond it is noticed.
+  std::vector<char> exact(text.begin(), text.end());
+  auto value = parse({exact.data(), exact.size()});
   return value ? Error::None : value.error();
 }
 
@@ -77,6 +79,7 @@ TEST(Json, RefusesWhatIsNotOneJsonText) {
            "NaN",
            "\"",
            "\"\\\"",
+           "\"\\",
            "\"\\x\"",
            "\"\\u12g4\"",
            "\"\\u12\"",

@@ -48,6 +48,29 @@ struct SecretFinding {
   SecretKind kind;
 };
 
+// Finds the secrets of a text one after the other, for those who cut it. Begin well before the cut: what
+// gives a secret away may stand in front of it.
+class SecretFinder {
+ public:
+  explicit SecretFinder(std::string_view text, std::size_t position = 0);
+  // The next one that starts before `limit`.
+  std::optional<SecretFinding> next(std::size_t limit = std::string_view::npos);
+
+ private:
+  struct Part {
+    std::size_t start = 0;
+    std::size_t end = 0;
+    std::optional<SecretKind> secret;  // all of it is one
+  };
+  bool nextString();
+
+  std::string_view text_;
+  std::size_t position_;
+  bool isJson_;
+  Part part_;             // what is searched now: a JSON string, or all of a text that is no JSON
+  std::string_view key_;  // the name that stands before it
+};
+
 struct UrlParts {
   std::string_view scheme;  // as written
   std::string_view host;    // an IPv6 address keeps its brackets
