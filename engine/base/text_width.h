@@ -15,14 +15,13 @@ DisplayUnit nextGraphemeWidth(std::string_view text, std::size_t position);
 int codepointWidth(char32_t point);
 bool isZeroWidthCodepoint(char32_t point);
 
+// Colours and links in the text take no columns.
 std::size_t displayWidth(std::string_view text);
-// The same for text with colours and links in it.
-std::size_t displayWidthSkippingEscapes(std::string_view text);
 
 // The position after the escape sequence that starts here; the position itself when none does.
 std::size_t skipEscapeSequence(std::string_view text, std::size_t position);
 
-// The longest beginning of whole units that fits. Escape sequences take no columns.
+// The longest beginning of whole units that fits.
 std::string_view prefixOfWidth(std::string_view text, std::size_t columns);
 
 // The first piece that a line break must not split: a run of ASCII, or one character with its punctuation.
