@@ -61,7 +61,7 @@ void makeTree(const std::string& root) {
                       "*.o\nnode_modules/\n/build\ndist/\n*.log\ndocs/**/*.tmp\n");
   std::lognormal_distribution<> size(8, 1.2);
   constexpr std::string_view endings[] = {".c", ".h", ".py", ".ts", ".md", ".json", ".o", ".log"};
-  for (int i = 0; i < 100'000 * 8 / 6; ++i) {
+  for (int i = 0; i < 133'331; ++i) {  // a quarter of them ignored
     if (i % 20 == 0) {
       const std::string& above =
           folders[folders.size() - 1 - random() % std::min<std::size_t>(folders.size(), 3000)];
