@@ -210,6 +210,14 @@ Result<> setLength(const Handle& file, std::uint64_t length) {
   return done(repeated([&] { return ::ftruncate(file.fd(), static_cast<off_t>(length)); }));
 }
 
+void copyOwner(const Handle& from, const Handle& to) {
+  struct ::stat info;
+  if (::fstat(from.fd(), &info) != 0) return;
+  // The group alone may be allowed where the owner is not.
+  if (::fchown(to.fd(), info.st_uid, info.st_gid) != 0)
+    static_cast<void>(::fchown(to.fd(), static_cast<uid_t>(-1), info.st_gid) != 0);
+}
+
 Result<> setMode(const Handle& file, std::uint32_t mode) {
   return done(::fchmod(file.fd(), mode));
 }

@@ -73,6 +73,8 @@ Result<std::size_t> write(const Handle& file, std::string_view bytes);
 Result<> sync(const Handle& file);
 Result<> setLength(const Handle& file, std::uint64_t length);
 Result<> setMode(const Handle& file, std::uint32_t mode);
+// Gives a file the owner and group of another, as far as this process may. Clears the set-id bits.
+void copyOwner(const Handle& from, const Handle& to);
 
 Result<> makeFolder(const Handle& folder, std::string_view path, std::uint32_t mode);
 Result<> makeLink(std::string_view target, const Handle& folder, std::string_view path);

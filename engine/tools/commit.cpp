@@ -122,13 +122,14 @@ class Commit {
     if (info->readOnly()) return RejectionReason::ioFailure;
     mode_ = info->mode;
 
-    const auto file = fs::openRegularFile(parent_, target_.name, {.severalLinks = true});
+    auto file = fs::openRegularFile(parent_, target_.name, {.severalLinks = true});
     if (!file) return reasonFor(file.error(), RejectionReason::stalePreimage);
     const auto opened = seen(*file);
     const auto content = fs::readWhole(*file, maxFileBytes);
     if (!opened || (!content && content.error() != Error::StreamTooLong)) return RejectionReason::ioFailure;
     if (*opened != target_.seen || !content || *content != *mutation_.before)
       return RejectionReason::stalePreimage;
+    original_ = std::move(*file);
     return {};
   }
 
@@ -147,6 +148,7 @@ class Commit {
     const auto object = seen(staged_);
     if (!object) return RejectionReason::ioFailure;
     stagedSeen_ = *object;
+    if (original_) native::copyOwner(original_, staged_);
     if (mode_ && !io().setMode(staged_, *mode_)) return RejectionReason::ioFailure;
     const std::string_view content = mutation_.after;
     for (std::size_t at = 0; at < content.size(); at += chunk) {
@@ -244,7 +246,8 @@ class Commit {
   const CancelToken& cancel_;
 
   fs::Folder parent_;
-  std::optional<std::uint32_t> mode_;  // of the file that is replaced
+  fs::File original_;  // that is replaced; none for a new file
+  std::optional<std::uint32_t> mode_;
   std::vector<Created> created_;
   std::string stagedName_;
   fs::File staged_;

@@ -115,6 +115,9 @@ std::optional<std::string> checkAvailability(ToolContext& context, const ToolCal
 Result<ToolRunResult> dispatchCall(ToolContext& context, const ToolCall& call,
                                    const FileMutationAuthority& authority) {
   TRY(context.control.check());
+  context.displayText.clear();
+  context.modelNote.clear();
+  context.receipt.reset();
   const ToolDef* tool = ToolDef::find(context.tools, call.name);
   if (!tool) return unsupported(context.tools, call.name);
   if (auto unavailable = checkAvailability(context, call)) return refusal(std::move(*unavailable));

@@ -65,5 +65,31 @@ TEST_F(Dispatch, ChangesNeedARight) {
   EXPECT_FALSE(fs::exists(folder.folder(), "a"));
 }
 
+TEST_F(Dispatch, WithoutApprovalNothingIsWrittenElsewhere) {
+  TestFolder elsewhere, added;
+  context.addedFolders = {added.path()};
+  ASSERT_TRUE(native::makeLink(elsewhere.path(), folder.folder(), "link"));
+  ASSERT_TRUE(native::makeLink(elsewhere.path(), added.folder(), "link"));
+  const std::string name = std::string(paths::name(elsewhere.path()));
+  const std::string spellings[] = {
+      elsewhere.path("f"),
+      "../" + name + "/f",
+      "./x/../../" + name + "/f",
+      "link/f",
+      folder.path("link/f"),
+      added.path("link/f"),
+      "//" + elsewhere.path("f"),
+      "/proc/self/root" + elsewhere.path("f"),
+      added.path("../" + name + "/f"),
+  };
+  for (const std::string& path : spellings) {
+    const auto result = run("write_file", R"({"content":"x","path":")" + path + "\"}");
+    EXPECT_TRUE(result.output.failed) << path;
+    EXPECT_FALSE(fs::exists(elsewhere.folder(), "f")) << path;
+  }
+  EXPECT_FALSE(run("write_file", R"({"content":"x","path":")" + added.path("f") + "\"}").output.failed);
+  EXPECT_EQ(added.read("f"), "x");
+}
+
 }  // namespace
 }  // namespace tarv

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/tools/subagent_titles.h"
+
 namespace tarv {
 namespace {
 
@@ -34,6 +36,34 @@ TEST(SubagentRequest, IsCheckedByItsAction) {
   }
   EXPECT_EQ(agents::buildRequest({.action = close, .agents = {"a", "b", "a"}})->agents,
             (std::vector<std::string>{"a", "b"}));
+}
+
+TEST(SubagentTitles, SayWhatBecameOfTheCall) {
+  using State = agentsTool::CallOutcome::State;
+  struct Case {
+    std::string_view arguments;
+    agentsTool::CallOutcome outcome;
+    std::string_view summary;
+  };
+  const Case cases[] = {
+      {R"({"action":"message","agent":"ann","message":"look  here"})",
+       {State::stillRunning},
+       "ann still running"},
+      {R"({"action":"message","agent":"ann","message":"x"})",
+       {State::ended, "Busy"},
+       "ann busy; message not sent"},
+      {R"({"action":"wait","agent":"ann"})", {State::working}, "waiting for subagents"},
+      {R"({"action":"close","agents":["ann","bob"]})", {State::done}, "closed ann, bob"},
+      {R"({"request":{"action":"stop","agent":"ann"}})", {State::ended, "Failed"}, "couldn't stop ann"},
+      {R"({"action":"status"})", {State::done}, "checked subagents"},
+      {R"({"action":"stop"})", {State::done}, ""},
+      {R"({"action":"approve","agent":"ann"})", {State::done}, ""},
+  };
+  for (const Case& c : cases) {
+    const auto summary =
+        agentsTool::summarizeCall({.name = "subagent", .arguments = std::string(c.arguments)}, c.outcome);
+    EXPECT_EQ(summary ? summary->text : "", c.summary) << c.arguments;
+  }
 }
 
 }  // namespace

@@ -1,0 +1,56 @@
+// How the toolbox tool reaches what a session offers on demand: built-in tools, the host's tools, MCP tools.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/conversation/tool_def.h"
+#include "engine/conversation/two_form_text.h"
+
+namespace tarv {
+
+// The session's MCP tools; filled by whoever runs the servers.
+class McpToolbox {
+ public:
+  virtual ~McpToolbox() = default;
+
+  struct Tool {
+    std::string answer;      // ready for the model; empty: there is only the definition
+    std::string definition;  // JSON text
+  };
+  // Errors end the call: Cancelled. A tool that can't be had is none.
+  virtual Result<std::optional<Tool>> find(std::string_view name) = 0;
+  virtual bool mayOpen(std::string_view name) = 0;  // by the permission rules
+  // The tool's server changed after the session began, so that this session can't use it.
+  virtual bool changedSince(std::string_view name) = 0;
+};
+
+class ToolboxHost {
+ public:
+  struct Contents {
+    std::span<const ToolDef> tools;      // of the session
+    std::vector<std::string> hostTools;  // names of tools that the desktop carries out
+    std::vector<std::string> menu;       // names of the built-in tools that are offered on demand
+    McpToolbox* mcp = nullptr;           // may be null
+  };
+  explicit ToolboxHost(Contents contents) : contents_(std::move(contents)) {}
+
+  // Why a tool does not run from here: the turn unwraps such calls before (toolbox::unwrapRunCall).
+  Result<TwoFormText> run(std::string_view name) const;
+
+  struct Opened {
+    TwoFormText text;
+    bool mcp = false;
+  };
+  // A tool's definition; nothing when the toolbox has no such tool.
+  Result<std::optional<Opened>> open(std::string_view name) const;
+
+ private:
+  Contents contents_;
+};
+
+}  // namespace tarv
