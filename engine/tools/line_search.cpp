@@ -8,7 +8,16 @@ namespace {
 constexpr std::size_t bufferBytes = 256u << 10;
 
 std::uint64_t countFeeds(std::string_view text) {
-  return static_cast<std::uint64_t>(std::ranges::count(text, '\n'));
+  std::uint64_t feeds = 0;
+  while (!text.empty()) {
+    // Counts that fit a byte let the compiler look at many bytes at once.
+    const std::string_view part = text.substr(0, 128);
+    std::uint8_t count = 0;
+    for (const char c : part) count = static_cast<std::uint8_t>(count + (c == '\n'));
+    feeds += count;
+    text.remove_prefix(part.size());
+  }
+  return feeds;
 }
 
 }  // namespace
