@@ -1,9 +1,6 @@
 // How fast session records are read as JSON, and written back.
 #include "engine/base/json.h"
-
-#include <fmt/core.h>
-
-#include <chrono>
+#include "tests/bench/measure.h"
 
 using namespace tarv;
 
@@ -34,17 +31,6 @@ std::string records() {
   }
   writer.endArray();
   return text;
-}
-
-template <class Work>
-void measure(const char* name, std::size_t bytes, Work work) {
-  double best = 1e9;
-  for (int round = 0; round < 7; ++round) {
-    auto start = std::chrono::steady_clock::now();
-    work();
-    best = std::min(best, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
-  }
-  fmt::print("{:<16}{:>6.0f} MB/s\n", name, static_cast<double>(bytes) / 1e6 / best);
 }
 
 }  // namespace
