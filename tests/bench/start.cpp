@@ -29,9 +29,11 @@ double run(const native::SpawnOptions& options) {
   return taken.count();
 }
 
-double median(std::vector<double>& times) {
-  std::ranges::nth_element(times, times.begin() + static_cast<std::ptrdiff_t>(times.size() / 2));
-  return times[times.size() / 2];
+// The fastest tenth: what stands above it is other work on this machine.
+double typical(std::vector<double>& times) {
+  const auto tenth = times.begin() + static_cast<std::ptrdiff_t>(times.size() / 10);
+  std::nth_element(times.begin(), tenth, times.end());
+  return *tenth;
 }
 
 }  // namespace
@@ -49,10 +51,10 @@ int main() {
   for (int round = 0; round < 1000; ++round) {
     for (std::size_t i = 0; i < std::size(programs); ++i) times[i].push_back(run(programs[i]));
   }
-  const double base = median(times[0]);
+  const double base = typical(times[0]);
   fmt::print("empty program   {:.2f} ms\n", base);
-  fmt::print("tarv --version  {:.2f} ms, {:.2f} times\n", median(times[1]), median(times[1]) / base);
-  fmt::print("tarv --help     {:.2f} ms, {:.2f} times\n", median(times[2]), median(times[2]) / base);
+  fmt::print("tarv --version  {:.2f} ms, {:.2f} times\n", typical(times[1]), typical(times[1]) / base);
+  fmt::print("tarv --help     {:.2f} ms, {:.2f} times\n", typical(times[2]), typical(times[2]) / base);
 
   rusage children;  // a child starts with this program's own size, so that it may be less
   getrusage(RUSAGE_CHILDREN, &children);
