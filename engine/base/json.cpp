@@ -2,53 +2,16 @@
 
 #include <fmt/format.h>
 
-#include <bit>
 #include <charconv>
 #include <cmath>
-#include <cstring>
 
+#include "engine/base/json_document.h"
+#include "engine/base/text.h"
 #include "engine/base/utf8.h"
 
 namespace tarv::json {
 
 namespace {
-
-bool isDigit(char c) {
-  return c >= '0' && c <= '9';
-}
-
-std::string_view trimBlanks(std::string_view text) {
-  constexpr std::string_view blanks = " \t\n\r";
-  auto first = text.find_first_not_of(blanks);
-  if (first == text.npos) return {};
-  return text.substr(first, text.find_last_not_of(blanks) - first + 1);
-}
-
-bool isNumber(std::string_view text) {
-  const char* p = text.data();
-  const char* end = p + text.size();
-  auto digits = [&] {
-    const char* start = p;
-    while (p != end && isDigit(*p)) ++p;
-    return p != start;
-  };
-  if (p != end && *p == '-') ++p;
-  if (p != end && *p == '0') {
-    ++p;
-  } else if (!digits()) {
-    return false;
-  }
-  if (p != end && *p == '.') {
-    ++p;
-    if (!digits()) return false;
-  }
-  if (p != end && (*p == 'e' || *p == 'E')) {
-    ++p;
-    if (p != end && (*p == '+' || *p == '-')) ++p;
-    if (!digits()) return false;
-  }
-  return p == end;
-}
 
 bool isIntegerText(std::string_view number) {
   return number.find_first_of(".eE") == number.npos;
@@ -117,137 +80,6 @@ bool unescape(std::string& out, std::string_view text) {
   }
 }
 
-namespace {
-
-// Reads one JSON text from its start to its end. Valid UTF-8 and sound nesting are checked before.
-class Parser {
- public:
-  explicit Parser(std::string_view text) : next_(text.data()), end_(text.data() + text.size()) {}
-
-  bool readAll(Value& out) { return readValue(out) && next_ == end_; }
-
- private:
-  void skipBlanks() {
-    while (next_ != end_ && (*next_ == ' ' || *next_ == '\n' || *next_ == '\r' || *next_ == '\t')) ++next_;
-  }
-
-  bool take(char c) {
-    if (next_ == end_ || *next_ != c) return false;
-    ++next_;
-    return true;
-  }
-
-  bool takeWord(std::string_view word) {
-    if (!std::string_view(next_, end_).starts_with(word)) return false;
-    next_ += word.size();
-    return true;
-  }
-
-  // A value and the blanks on both sides of it.
-  bool readValue(Value& out) {
-    skipBlanks();
-    if (next_ == end_) return false;
-    bool sound = false;
-    switch (*next_) {
-      case '{':
-        sound = readObject(out);
-        break;
-      case '[':
-        sound = readArray(out);
-        break;
-      case '"':
-        out = std::string();
-        sound = readString(*out.string());
-        break;
-      case 't':
-        out = true;
-        sound = takeWord("true");
-        break;
-      case 'f':
-        out = false;
-        sound = takeWord("false");
-        break;
-      case 'n':
-        sound = takeWord("null");
-        break;
-      default:
-        sound = readNumber(out);
-    }
-    skipBlanks();
-    return sound;
-  }
-
-  bool readArray(Value& out) {
-    ++next_;
-    out = Array();
-    skipBlanks();
-    if (take(']')) return true;
-    do {
-      if (!readValue(out.array()->emplace_back())) return false;
-    } while (take(','));
-    return take(']');
-  }
-
-  bool readObject(Value& out) {
-    ++next_;
-    out = Object();
-    skipBlanks();
-    if (take('}')) return true;
-    do {
-      skipBlanks();
-      Member& member = out.object()->emplace_back();
-      if (next_ == end_ || *next_ != '"' || !readString(member.key)) return false;
-      skipBlanks();
-      if (!take(':') || !readValue(member.value)) return false;
-    } while (take(','));
-    return take('}');
-  }
-
-  bool readString(std::string& out) {
-    const char* start = ++next_;
-    bool escapes = false;
-    while (true) {
-      next_ = findSpecial(next_, end_);
-      if (next_ == end_ || static_cast<unsigned char>(*next_) < 0x20) return false;
-      if (*next_ == '"') break;
-      escapes = true;
-      if (end_ - next_ < 2) return false;
-      next_ += 2;
-    }
-    std::string_view content(start, next_++);
-    if (escapes) return unescape(out, content);
-    out.assign(content);
-    return true;
-  }
-
-  bool readNumber(Value& out) {
-    const char* start = next_;
-    while (next_ != end_ && (isDigit(*next_) || std::string_view("+-.eE").contains(*next_))) ++next_;
-    out = Number{std::string(start, next_)};
-    return isNumber(out.number()->text);
-  }
-
-  // The first quote, backslash or control character; eight bytes at a time.
-  static const char* findSpecial(const char* p, const char* end) {
-    constexpr std::uint64_t ones = 0x0101010101010101, tops = 0x8080808080808080;
-    for (; end - p >= 8; p += 8) {
-      std::uint64_t word;
-      std::memcpy(&word, p, 8);
-      std::uint64_t quotes = word ^ (ones * '"'), slashes = word ^ (ones * '\\');
-      std::uint64_t found =
-          ((word - ones * 0x20) & ~word) | ((quotes - ones) & ~quotes) | ((slashes - ones) & ~slashes);
-      if (found & tops) return p + std::countr_zero(found & tops) / 8;
-    }
-    while (p != end && static_cast<unsigned char>(*p) >= 0x20 && *p != '"' && *p != '\\') ++p;
-    return p;
-  }
-
-  const char* next_;
-  const char* end_;
-};
-
-}  // namespace
-
 Value::Value(Array value) : data_(std::move(value)) {}
 Value::Value(Object value) : data_(std::move(value)) {}
 Value::Value(std::int64_t value) : data_(Number{fmt::format_int(value).str()}) {}
@@ -304,10 +136,9 @@ bool Value::remove(std::string_view key) {
 }
 
 Result<Value> parse(std::string_view text, std::size_t depth) {
-  if (textNestsDeeperThan(text, depth)) return fail(Error::TooDeep);
-  Value value;
-  if (!utf8::isValid(text) || !Parser(text).readAll(value)) return fail(Error::SyntaxError);
-  return value;
+  Document document;
+  const Field root = TRY(document.parse(text, depth));
+  return root.value();
 }
 
 namespace {
@@ -384,7 +215,7 @@ bool valueNestsDeeperThan(const Value& value, std::size_t limit) {
 }
 
 std::optional<std::string> parseStringValue(std::string_view text) {
-  text = trimBlanks(text);
+  text = text::trim(text);
   if (!text.starts_with('"')) return {};
   auto value = parse(text);
   if (!value || !value->string()) return {};

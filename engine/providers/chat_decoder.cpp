@@ -353,7 +353,7 @@ Result<ModelReply> Decoder::reply() {
   }
   for (const PartialCall& call : calls_) {
     if (!isToolName(call.name)) return fail(Error::InvalidToolName);
-    if (json::textNestsDeeperThan(call.arguments, EventJson::maxDepth)) return fail(Error::JsonTooDeep);
+    if (json::textNestsDeeperThan(call.arguments, maxJsonDepth)) return fail(Error::JsonTooDeep);
   }
   ToolCallIdRegistry ids(request_.messages);
   for (PartialCall& call : calls_) {

@@ -171,7 +171,7 @@ Result<std::optional<std::string>> filterReplay(const ProviderReplay& replay,
 
 Result<json::Value> parseReasoningReplay(std::string_view parts) {
   if (parts.size() > maxReplay) return fail(Error::ReplayTooLarge);
-  if (json::textNestsDeeperThan(parts, EventJson::maxDepth)) return fail(Error::JsonTooDeep);
+  if (json::textNestsDeeperThan(parts, maxJsonDepth)) return fail(Error::JsonTooDeep);
   auto replay = json::parse(parts);
   if (!replay || !replay->object()) return fail(Error::InvalidProviderState);
   bool reasons = false;

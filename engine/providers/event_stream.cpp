@@ -69,7 +69,7 @@ std::string_view EventStream::joinHalves(std::string_view data) {
 }
 
 Result<Field> EventStream::parse(std::string_view data) {
-  const auto event = json_.parse(data);
+  const auto event = json_.parse(data, maxJsonDepth);
   if (event) return event;
   if (event.error() == Error::TooDeep) return fail(rules_.tooDeep);
   return fail(event.error() == Error::DuplicateField ? rules_.invalid : rules_.malformed);

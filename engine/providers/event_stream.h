@@ -6,12 +6,14 @@
 #include <string>
 #include <string_view>
 
+#include "engine/base/json_document.h"
 #include "engine/net/sse.h"
 #include "engine/providers/call.h"
-#include "engine/providers/event_json.h"
 #include "engine/providers/failure.h"
 
 namespace tarv::providers {
+
+using json::Field;
 
 // How much one answer may be, and what this wire form calls a breach.
 struct StreamRules {
@@ -45,7 +47,7 @@ class EventStream {
   const ModelCallRequest& request_;
   const StreamRules rules_;
   net::SseReader reader_;
-  EventJson json_;
+  json::Document json_{json::Repeats::refused};
   std::uint64_t events_ = 0;
   std::string half_;    // an escape that waits for its other half
   std::string joined_;  // an event that was changed for it

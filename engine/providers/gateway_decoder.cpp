@@ -278,11 +278,10 @@ Result<> Decoder::readInput(Field input, StreamedInput* streamed, ToolCall& call
 
 // Whatever the model wrote, the call's arguments are one JSON value.
 void Decoder::takeArguments(ToolCall& call, std::string_view text) {
-  EventJson json;
-  const auto parsed = json.parse(text, json::maxDepth);
-  if (parsed || parsed.error() == Error::DuplicateField) {
+  json::Document json;
+  if (const auto parsed = json.parse(text)) {
     call.arguments = text;
-    if (parsed && !parsed->is(Kind::object)) call.argumentsState = ArgumentsState::nonObjectJson;
+    if (!parsed->is(Kind::object)) call.argumentsState = ArgumentsState::nonObjectJson;
     return;
   }
   call.argumentsState = ArgumentsState::malformedJson;

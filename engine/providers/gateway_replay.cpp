@@ -42,7 +42,7 @@ Result<ReplayRecorder::Entry*> ReplayRecorder::entry(Kind kind, std::string_view
   return &entries_.back();
 }
 
-Result<> ReplayRecorder::note(Kind kind, std::string_view id, providers::Field metadata) {
+Result<> ReplayRecorder::note(Kind kind, std::string_view id, json::Field metadata) {
   if (id.empty() || id.size() > maxId) return {};
   Entry& entry = *TRY(this->entry(kind, id));
   if (!metadata.is(json::Kind::object)) return {};

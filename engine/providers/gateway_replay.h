@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "engine/base/json.h"
-#include "engine/providers/event_json.h"
+#include "engine/base/json_document.h"
 
 namespace tarv::gateway {
 
@@ -15,7 +15,7 @@ class ReplayRecorder {
   enum class Kind : std::uint8_t { text, reasoning, toolCall, compaction };
 
   // Notes one stream part. Errors: InvalidProviderState, ProviderStateTooLarge.
-  Result<> note(Kind kind, std::string_view id, providers::Field metadata);
+  Result<> note(Kind kind, std::string_view id, json::Field metadata);
   Result<> appendReasoning(std::string_view id, std::string_view text);
   // The text of this part now reaches from where it began to `end` in the answer.
   void extendText(std::string_view id, std::size_t from, std::size_t end);

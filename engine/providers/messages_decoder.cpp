@@ -308,7 +308,7 @@ Result<> Decoder::checkFinish() const {
   }
   for (const PendingCall& call : calls_) {
     if (!format_ && !isToolName(call.name)) return fail(Error::InvalidToolName);
-    if (json::textNestsDeeperThan(call.arguments, EventJson::maxDepth)) return fail(Error::JsonTooDeep);
+    if (json::textNestsDeeperThan(call.arguments, maxJsonDepth)) return fail(Error::JsonTooDeep);
   }
   return {};
 }

@@ -12,7 +12,7 @@ constexpr std::uint32_t defaultOutputLimit = 16384;
 // The thinking blocks of an answer, as the decoder kept them.
 Result<json::Value> parseThinkingReplay(std::string_view parts) {
   if (parts.size() > maxReplay) return fail(Error::ReplayTooLarge);
-  if (json::textNestsDeeperThan(parts, EventJson::maxDepth)) return fail(Error::JsonTooDeep);
+  if (json::textNestsDeeperThan(parts, maxJsonDepth)) return fail(Error::JsonTooDeep);
   auto replay = json::parse(parts);
   const json::Array* blocks = replay ? replay->array() : nullptr;
   if (!blocks || blocks->empty()) return fail(Error::InvalidProviderState);

@@ -41,7 +41,7 @@ bool isUsableNumber(const json::Value& value) {
 }
 
 Result<> checkSchema(const json::Value& value, std::size_t depth, SchemaBudget& budget) {
-  if (depth > EventJson::maxDepth) return fail(Error::JsonTooDeep);
+  if (depth > maxJsonDepth) return fail(Error::JsonTooDeep);
   bool fits = budget.values > 0;
   if (fits) --budget.values;
   if (const auto* text = value.string()) fits = fits && budget.take(*text);
@@ -60,12 +60,11 @@ Result<> checkSchema(const json::Value& value, std::size_t depth, SchemaBudget& 
 }
 
 // One assistant message's calls, for the gateway.
-bool callsAreSound(EventJson& json, const std::vector<ToolCall>& calls) {
+bool callsAreSound(json::Document& json, const std::vector<ToolCall>& calls) {
   for (auto call = calls.begin(); call != calls.end(); ++call) {
     if (call->id.empty() || call->name.empty()) return false;
     const auto arguments = json.parse(call->arguments);
-    if (!arguments && arguments.error() == Error::SyntaxError) return false;
-    if (!call->providerExecuted && !isJsonObject(call->arguments)) return false;
+    if (!arguments || (!call->providerExecuted && !arguments->is(json::Kind::object))) return false;
     if (std::any_of(calls.begin(), call, [&](const ToolCall& other) { return other.id == call->id; }))
       return false;
   }
@@ -109,15 +108,14 @@ Result<> checkCallRequest(const ModelCallRequest& request, bool effortFound) {
   return {};
 }
 
-Result<> checkArguments(EventJson& json, std::string_view arguments, std::size_t depth) {
+Result<> checkArguments(json::Document& json, std::string_view arguments, std::size_t depth) {
   const auto parsed = json.parse(arguments, depth);
   if (!parsed && parsed.error() == Error::TooDeep) return fail(Error::TooDeep);
-  const bool valid = parsed || parsed.error() == Error::DuplicateField;
-  return valid && isJsonObject(arguments) ? Result<>() : fail(Error::InvalidToolArguments);
+  return parsed && parsed->is(json::Kind::object) ? Result<>() : fail(Error::InvalidToolArguments);
 }
 
 Result<> checkPendingCalls(Messages messages) {
-  EventJson json;
+  json::Document json;
   std::unordered_map<std::string_view, std::string_view> pending;  // id, tool
   for (const ModelMessage* message : messages) {
     if (message->role == Role::tool) {
@@ -136,7 +134,7 @@ Result<> checkPendingCalls(Messages messages) {
       if (call.id.empty() || call.idState != CallIdState::valid) return fail(Error::InvalidToolCallId);
       if (!isToolName(call.name)) return fail(Error::InvalidToolName);
       if (call.arguments.size() > maxArguments) return fail(Error::ArgumentsTooLarge);
-      if (const auto checked = checkArguments(json, call.arguments, EventJson::maxDepth); !checked) {
+      if (const auto checked = checkArguments(json, call.arguments, maxJsonDepth); !checked) {
         return fail(checked.error() == Error::TooDeep ? Error::JsonTooDeep : checked.error());
       }
       if (!pending.emplace(call.id, call.name).second) return fail(Error::InvalidToolHistory);
@@ -146,7 +144,7 @@ Result<> checkPendingCalls(Messages messages) {
 }
 
 Result<> checkToolHistory(Messages messages) {
-  EventJson json;
+  json::Document json;
   for (std::size_t at = 0; at < messages.size(); ++at) {
     if (messages[at]->role == Role::tool) return fail(Error::InvalidGatewayHistory);
     if (messages[at]->role != Role::assistant || messages[at]->calls.empty()) continue;

@@ -5,9 +5,9 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/base/json_document.h"
 #include "engine/providers/call.h"
 #include "engine/providers/call_ids.h"
-#include "engine/providers/event_json.h"
 
 namespace tarv::providers {
 
@@ -23,7 +23,7 @@ Result<> checkCallRequest(const ModelCallRequest& request, bool effortFound);
 
 // Whether a stored call's arguments can be sent: a JSON object. A repeated member is the model's business:
 // the tool has read the call as it stands. Errors: TooDeep, InvalidToolArguments.
-Result<> checkArguments(EventJson& json, std::string_view arguments, std::size_t depth);
+Result<> checkArguments(json::Document& json, std::string_view arguments, std::size_t depth);
 
 // Every call is answered before the next message, by its id and name. Errors: InvalidToolHistory and those
 // that say what is wrong with a call.

@@ -4,13 +4,13 @@
 
 #include "engine/base/display_text.h"
 #include "engine/base/files.h"
+#include "engine/base/json_document.h"
 #include "engine/base/tokens.h"
-#include "engine/providers/event_json.h"
 
 namespace tarv {
 namespace {
 
-using providers::Field;
+using json::Field;
 
 constexpr std::uint64_t most = std::numeric_limits<std::uint64_t>::max();
 
@@ -54,8 +54,8 @@ class Measurer {
   explicit Measurer(std::string_view body) : body_(body) {}
 
   Result<RequestMeasurement> measure() {
-    providers::EventJson json;
-    const auto root = json.parse(body_, json::maxDepth);
+    json::Document json;
+    const auto root = json.parse(body_);
     if (!root) return fail(Error::InvalidRequestMeasurement);
     Field items;
     for (const std::string_view name : {"prompt", "input", "messages"}) {

@@ -151,7 +151,7 @@ void ItemWriter::writeToolResult(const ModelMessage& message) {
 }
 
 Result<> checkCalls(Messages messages) {
-  EventJson json;
+  json::Document json;
   for (const ModelMessage* message : messages) {
     if (message->calls.size() > maxCalls) return fail(Error::ToolCallLimitExceeded);
     for (const ToolCall& call : message->calls) {

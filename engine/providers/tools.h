@@ -10,6 +10,9 @@
 
 namespace tarv {
 
+// Neither schemas and arguments nor a provider's events may nest deeper.
+inline constexpr std::size_t maxJsonDepth = 64;
+
 struct ObjectSchema;
 
 struct ToolDeclaration {

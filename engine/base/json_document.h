@@ -1,5 +1,5 @@
-// The JSON of one stream event, read in place: a text delta costs no allocation. What is to be kept whole is
-// turned into a json::Value.
+// JSON read in place, without a Value for each part: for texts of which only little is wanted, and in a
+// hurry.
 #pragma once
 
 #include <cstdint>
@@ -9,20 +9,19 @@
 #include <utility>
 #include <vector>
 
-#include "engine/base/error.h"
 #include "engine/base/json.h"
 
-namespace tarv::providers {
+namespace tarv::json {
 
-// A value of the event, or none: members of what is absent are absent too. Valid until the next parse.
+// A value of the document, or none: members of what is absent are absent too. Valid until the next parse.
 class Field {
  public:
   Field() = default;
 
   bool exists() const { return node_; }
   // Exists and is not null: most members may be either.
-  bool given() const { return node_ && node_->kind != json::Kind::null; }
-  bool is(json::Kind kind) const { return node_ && node_->kind == kind; }
+  bool given() const { return node_ && node_->kind != Kind::null; }
+  bool is(Kind kind) const { return node_ && node_->kind == kind; }
 
   Field operator[](std::string_view name) const;
   std::optional<std::string_view> text() const;
@@ -32,7 +31,8 @@ class Field {
   // The elements of an array, or the values of an object; 0 for anything else.
   std::size_t size() const;
 
-  json::Value value() const;
+  // A copy of its own; null for none.
+  Value value() const;
 
   // for (Field element : array.elements()), for (auto [name, value] : object.members())
   class Elements;
@@ -41,16 +41,17 @@ class Field {
   Members members() const;
 
  private:
-  friend class EventJson;
+  friend class Document;
   // Values lie in the order of the text, each followed by what it contains; a member's name is a value of its
   // own before the member's.
   struct Node {
     const char* data;  // a string's decoded text, anything else as written
     std::uint32_t length;
     std::uint32_t span;  // this and all that it contains
-    json::Kind kind;
+    Kind kind;
   };
   explicit Field(const Node* node) : node_(node) {}
+  void copyTo(Value& value) const;
   std::string_view raw() const { return {node_->data, node_->length}; }
 
   const Node* node_ = nullptr;
@@ -96,11 +97,14 @@ class Field::Members {
   Iterator last_{};
 };
 
-class EventJson {
- public:
-  static constexpr std::size_t maxDepth = 64;
+// Whether one object may name a member twice; looking for it costs a little.
+enum class Repeats : std::uint8_t { allowed, refused };
 
-  // One whole JSON text, which must stay while its fields are read.
+class Document {
+ public:
+  explicit Document(Repeats repeats = Repeats::allowed) : repeats_(repeats) {}
+
+  // One whole JSON text, which must stay while its fields are read. Memory is kept for the next one.
   // Errors: TooDeep (more than `depth` levels), DuplicateField, SyntaxError.
   Result<Field> parse(std::string_view text, std::size_t depth = maxDepth);
 
@@ -109,10 +113,11 @@ class EventJson {
   Error parseContainer(std::size_t depth);
   Error parseString();
   Error parseNumber();
-  Error parseWord(std::string_view word, json::Kind kind);
+  Error parseWord(std::string_view word, Kind kind);
   bool repeatsName(std::size_t object) const;
   void skipBlanks();
 
+  const Repeats repeats_;
   const char* at_ = nullptr;
   const char* end_ = nullptr;
   std::size_t depth_ = maxDepth;
@@ -120,4 +125,4 @@ class EventJson {
   std::string decoded_;  // the strings that had escapes; has room for the whole text, so it never moves
 };
 
-}  // namespace tarv::providers
+}  // namespace tarv::json

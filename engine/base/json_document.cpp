@@ -1,33 +1,38 @@
-#include "engine/providers/event_json.h"
+#include "engine/base/json_document.h"
 
+#include <bit>
 #include <charconv>
+#include <cstring>
 
 #include "engine/base/utf8.h"
 
-namespace tarv::providers {
+namespace tarv::json {
 namespace {
 
 bool isDigit(char c) {
   return c >= '0' && c <= '9';
 }
 
-// What ends a plain run inside a string: a quote, a backslash, a control character.
-constexpr auto endsRun = [] {
-  std::array<bool, 256> table{};
-  for (int c = 0; c < 0x20; ++c) table[c] = true;
-  table['"'] = table['\\'] = true;
-  return table;
-}();
-
+// The first quote, backslash or control character; eight bytes at a time. Of the marks in a word the lowest
+// is always right.
 const char* skipRun(const char* at, const char* end) {
-  while (at != end && !endsRun[static_cast<unsigned char>(*at)]) ++at;
+  constexpr std::uint64_t ones = 0x0101010101010101, tops = 0x8080808080808080;
+  for (; end - at >= 8; at += 8) {
+    std::uint64_t word;
+    std::memcpy(&word, at, 8);
+    const std::uint64_t quotes = word ^ (ones * '"'), slashes = word ^ (ones * '\\');
+    const std::uint64_t found =
+        (((word - ones * 0x20) & ~word) | ((quotes - ones) & ~quotes) | ((slashes - ones) & ~slashes)) & tops;
+    if (found) return at + std::countr_zero(found) / 8;
+  }
+  while (at != end && static_cast<unsigned char>(*at) >= 0x20 && *at != '"' && *at != '\\') ++at;
   return at;
 }
 
 }  // namespace
 
 Field Field::operator[](std::string_view name) const {
-  if (!is(json::Kind::object)) return {};
+  if (!is(Kind::object)) return {};
   for (const Node* member = node_ + 1; member != node_ + node_->span; member += 1 + member[1].span) {
     if (member->length == name.size() && std::memcmp(member->data, name.data(), name.size()) == 0) {
       return Field(member + 1);
@@ -37,17 +42,17 @@ Field Field::operator[](std::string_view name) const {
 }
 
 std::optional<std::string_view> Field::text() const {
-  if (!is(json::Kind::string)) return std::nullopt;
+  if (!is(Kind::string)) return std::nullopt;
   return raw();
 }
 
 std::optional<bool> Field::boolean() const {
-  if (!is(json::Kind::boolean)) return std::nullopt;
+  if (!is(Kind::boolean)) return std::nullopt;
   return *node_->data == 't';
 }
 
 std::optional<std::uint64_t> Field::count() const {
-  if (!is(json::Kind::number)) return std::nullopt;
+  if (!is(Kind::number)) return std::nullopt;
   std::int64_t number = 0;
   const char* end = node_->data + node_->length;
   const auto [stop, error] = std::from_chars(node_->data, end, number);
@@ -57,7 +62,7 @@ std::optional<std::uint64_t> Field::count() const {
 
 std::size_t Field::size() const {
   std::size_t count = 0;
-  if (is(json::Kind::object)) {
+  if (is(Kind::object)) {
     for ([[maybe_unused]] const auto& member : members()) ++count;
   } else {
     for ([[maybe_unused]] const Field element : elements()) ++count;
@@ -65,15 +70,44 @@ std::size_t Field::size() const {
   return count;
 }
 
-json::Value Field::value() const {
-  if (!node_) return {};
-  if (const auto string = text()) return *string;
-  return json::parse(raw()).value_or(json::Value());
+Value Field::value() const {
+  Value copy;
+  if (node_) copyTo(copy);
+  return copy;
+}
+
+void Field::copyTo(Value& value) const {
+  switch (node_->kind) {
+    case Kind::null:
+      break;
+    case Kind::boolean:
+      value = *node_->data == 't';
+      break;
+    case Kind::number:
+      value = Number{std::string(raw())};
+      break;
+    case Kind::string:
+      value = std::string(raw());
+      break;
+    case Kind::array:
+      value = Array();
+      value.array()->reserve(size());
+      for (const Field element : elements()) element.copyTo(value.array()->emplace_back());
+      break;
+    case Kind::object:
+      value = Object();
+      value.object()->reserve(size());
+      for (const auto [name, member] : members()) {
+        Member& copy = value.object()->emplace_back();
+        copy.key = name;
+        member.copyTo(copy.value);
+      }
+  }
 }
 
 Field::Elements Field::elements() const {
   Elements elements;
-  if (is(json::Kind::array)) {
+  if (is(Kind::array)) {
     elements.first_.node = node_ + 1;
     elements.last_.node = node_ + node_->span;
   }
@@ -82,36 +116,37 @@ Field::Elements Field::elements() const {
 
 Field::Members Field::members() const {
   Members members;
-  if (is(json::Kind::object)) {
+  if (is(Kind::object)) {
     members.first_.node = node_ + 1;
     members.last_.node = node_ + node_->span;
   }
   return members;
 }
 
-inline void EventJson::skipBlanks() {
+inline void Document::skipBlanks() {
   while (at_ != end_ && (*at_ == ' ' || *at_ == '\n' || *at_ == '\r' || *at_ == '\t')) ++at_;
 }
 
-Result<Field> EventJson::parse(std::string_view text, std::size_t depth) {
+Result<Field> Document::parse(std::string_view text, std::size_t depth) {
   depth_ = depth;
   at_ = text.data();
   end_ = at_ + text.size();
   nodes_.clear();
   decoded_.clear();
   decoded_.reserve(text.size());
+  nodes_.reserve(text.size() / 16 + 8);
 
   Error error = parseValue(0);
   skipBlanks();
   if (error == Error::None && at_ != end_) error = Error::SyntaxError;
   if (error == Error::None && !utf8::isValid(text)) error = Error::SyntaxError;
   // A text that is both deep and broken counts as deep, wherever it breaks.
-  if (error == Error::SyntaxError && json::textNestsDeeperThan(text, depth)) error = Error::TooDeep;
+  if (error == Error::SyntaxError && textNestsDeeperThan(text, depth)) error = Error::TooDeep;
   if (error != Error::None) return fail(error);
   return Field(nodes_.data());
 }
 
-Error EventJson::parseValue(std::size_t depth) {
+Error Document::parseValue(std::size_t depth) {
   skipBlanks();
   if (at_ == end_) return Error::SyntaxError;
   switch (*at_) {
@@ -121,22 +156,22 @@ Error EventJson::parseValue(std::size_t depth) {
     case '[':
       return depth == depth_ ? Error::TooDeep : parseContainer(depth + 1);
     case 't':
-      return parseWord("true", json::Kind::boolean);
+      return parseWord("true", Kind::boolean);
     case 'f':
-      return parseWord("false", json::Kind::boolean);
+      return parseWord("false", Kind::boolean);
     case 'n':
-      return parseWord("null", json::Kind::null);
+      return parseWord("null", Kind::null);
     default:
       return parseNumber();
   }
 }
 
-Error EventJson::parseContainer(std::size_t depth) {
+Error Document::parseContainer(std::size_t depth) {
   const char* start = at_++;
   const bool object = *start == '{';
   const char close = object ? '}' : ']';
   const std::size_t self = nodes_.size();
-  nodes_.push_back({start, 0, 0, object ? json::Kind::object : json::Kind::array});
+  nodes_.push_back({start, 0, 0, object ? Kind::object : Kind::array});
   skipBlanks();
   bool more = at_ == end_ || *at_ != close;
   while (more) {
@@ -156,10 +191,10 @@ Error EventJson::parseContainer(std::size_t depth) {
   ++at_;
   nodes_[self].length = static_cast<std::uint32_t>(at_ - start);
   nodes_[self].span = static_cast<std::uint32_t>(nodes_.size() - self);
-  return object && repeatsName(self) ? Error::DuplicateField : Error::None;
+  return object && repeats_ == Repeats::refused && repeatsName(self) ? Error::DuplicateField : Error::None;
 }
 
-bool EventJson::repeatsName(std::size_t object) const {
+bool Document::repeatsName(std::size_t object) const {
   const auto members = Field(&nodes_[object]).members();
   if (nodes_[object].span > 64) {
     std::vector<std::string_view> names;
@@ -175,7 +210,7 @@ bool EventJson::repeatsName(std::size_t object) const {
   return false;
 }
 
-Error EventJson::parseString() {
+Error Document::parseString() {
   const char* start = ++at_;
   bool escaped = false;
   while (true) {
@@ -189,14 +224,14 @@ Error EventJson::parseString() {
   std::string_view text(start, at_++);
   if (escaped) {
     const std::size_t from = decoded_.size();
-    if (!json::unescape(decoded_, text)) return Error::SyntaxError;
+    if (!unescape(decoded_, text)) return Error::SyntaxError;
     text = std::string_view(decoded_).substr(from);
   }
-  nodes_.push_back({text.data(), static_cast<std::uint32_t>(text.size()), 1, json::Kind::string});
+  nodes_.push_back({text.data(), static_cast<std::uint32_t>(text.size()), 1, Kind::string});
   return Error::None;
 }
 
-Error EventJson::parseNumber() {
+Error Document::parseNumber() {
   const char* start = at_;
   const auto digits = [this] {
     const char* from = at_;
@@ -215,15 +250,15 @@ Error EventJson::parseNumber() {
     takes("+-");
     if (!digits()) return Error::SyntaxError;
   }
-  nodes_.push_back({start, static_cast<std::uint32_t>(at_ - start), 1, json::Kind::number});
+  nodes_.push_back({start, static_cast<std::uint32_t>(at_ - start), 1, Kind::number});
   return Error::None;
 }
 
-Error EventJson::parseWord(std::string_view word, json::Kind kind) {
+Error Document::parseWord(std::string_view word, Kind kind) {
   if (!std::string_view(at_, end_).starts_with(word)) return Error::SyntaxError;
   nodes_.push_back({at_, static_cast<std::uint32_t>(word.size()), 1, kind});
   at_ += word.size();
   return Error::None;
 }
 
-}  // namespace tarv::providers
+}  // namespace tarv::json
