@@ -61,5 +61,31 @@ TEST(Failure, SaysWhetherToAskAgain) {
   EXPECT_EQ(classifyHttpFailure({.kind = ProviderErrorKind::gatewayTimeout}).kind, server);
 }
 
+TEST(Failure, IsToldInOneSentence) {
+  const std::string denied = "API access denied";
+  const struct {
+    int status;
+    std::string body, expected;
+  } cases[] = {
+      {429, "", "HTTP 429"},
+      {502, "Bad gateway", "HTTP 502: Bad gateway"},
+      {400, R"({"error":{"code":"bad","message":"bad"}})", "API access denied · HTTP 400 · bad"},
+      {404, R"({"error":{"type":"none","message":"No. Providers considered: a, b. Sorry"}})",
+       "API access denied · HTTP 404 · Provider: a, b · none: No. Providers considered: a, b. Sorry"},
+      {400, R"({"error":{"param":{"name":"p","message":"odd"}}})", "API access denied · HTTP 400 · p: odd"},
+      {403,
+       R"({"error":{"code":"forbidden","provider":"P","message":"It is scoped to Quorvel Ombrel Pass"}})",
+       "API access denied · HTTP 403 · Provider: P · forbidden: It is scoped to Quorvel Ombrel Pass · This "
+       "API key works "
+       "only with Ombrel Pass models at standard speed. Choose one under Ombrel Pass in /models, or use a "
+       "standard API "
+       "key."},
+  };
+  for (const auto& c : cases) EXPECT_EQ(describeFailure(c.status, c.body, denied), c.expected);
+  EXPECT_EQ(describeFailure(500, std::string(2000, 'x'), denied).size(), 1024u);
+  EXPECT_FALSE(
+      describeFailure(401, "key sk-ant-api03-abcdefghijklmnopqrstuvwxyz0123456789", "").contains("abcdefgh"));
+}
+
 }  // namespace
 }  // namespace tarv::providers
