@@ -53,6 +53,7 @@ Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
   while (true) {
     ModelCallRequest request = TRY(turn::assembleRequest(turn_, tuning_));
     tuning_.instruction = {};
+    images_.fit(request.messages);
     if (MaybeEnding ending = measure(request)) return std::move(*ending);
     CallEnd end = turn::callModel(turn_, std::move(request), status_, turn_.language);
     partial_ = end.showed() ? end.text : "";
@@ -69,6 +70,7 @@ Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
       if (usable) {
         status_.succeeded();
         meter_.reported(reply.usage.input);
+        images_.accepted();
         partial_.clear();
         return Answer{std::move(reply), std::move(end.begunCalls)};
       }
@@ -141,6 +143,8 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onRefusal(const CallEnd& end, cons
     turn::tellModel(turn_, "Continue from the preceding tool result.");
     return std::nullopt;
   }
+
+  if (end.text.empty() && images_.sendAgain(failure)) return std::nullopt;
 
   // The raised limit was a guess.
   if (failure.kind == ProviderErrorKind::invalidRequest && tuning_.outputLimit) {

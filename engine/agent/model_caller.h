@@ -7,6 +7,7 @@
 #include "engine/agent/call_status.h"
 #include "engine/agent/context_meter.h"
 #include "engine/agent/model_call.h"
+#include "engine/agent/refused_images.h"
 #include "engine/agent/reply_check.h"
 #include "engine/agent/request.h"
 
@@ -21,7 +22,7 @@ using ModelAnswer = std::variant<Answer, Ending>;
 // Lives as long as its turn.
 class ModelCaller {
  public:
-  explicit ModelCaller(TurnState& turn) : turn_(turn), status_(turn) {}
+  explicit ModelCaller(TurnState& turn) : turn_(turn), status_(turn), images_(turn) {}
 
   // An answer that the turn can act on: complete, or cut at the output limit. Errors: Cancelled, and those of
   // a request that can't be made.
@@ -53,6 +54,7 @@ class ModelCaller {
   TurnState& turn_;
   CallStatus status_;
   ContextMeter meter_;
+  RefusedImages images_;
   std::uint64_t sentTokens_ = 0;  // estimated, of all requests of the turn
   std::string partial_;
   RequestTuning tuning_;  // of the request at hand

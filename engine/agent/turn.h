@@ -18,6 +18,7 @@
 
 namespace tarv {
 
+struct ProviderMemory;
 struct TurnHost;
 
 // What the run's settings say; the same for all its turns unless the user changes one. Lent to the turn.
@@ -62,7 +63,8 @@ struct TurnRequest {
   UserInput prompt;
   std::span<const ConversationFrame> history;  // lent
   CancelToken cancel;
-  TurnSignals* signals = nullptr;  // null: nobody is there, and a turn that needs somebody ends
+  TurnSignals* signals = nullptr;    // null: nobody is there, and a turn that needs somebody ends
+  ProviderMemory* memory = nullptr;  // of the session, where turns follow each other in one process
 
   // Goes on with the last turn of the history, which a crash or a closed window cut off. The prompt is empty.
   bool resume = false;

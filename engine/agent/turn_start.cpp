@@ -3,6 +3,7 @@
 #include <unordered_set>
 
 #include "engine/agent/prompt_checks.h"
+#include "engine/agent/request_images.h"
 #include "engine/agent/tool_history.h"
 #include "engine/agent/turn_driver.h"
 #include "engine/base/clock.h"
@@ -136,11 +137,16 @@ ModelCapabilities capabilitiesOf(const TurnHost& host, const TurnOptions& option
 }  // namespace
 
 TurnResult agent::startTurn(TurnHost& host, const TurnOptions& options, TurnRequest request) {
+  ProviderMemory ownMemory;
+  ProviderMemory& memory = request.memory ? *request.memory : ownMemory;
+  std::string model = providers::callKey(options.model.provider, options.model.model);
+  if (memory.model != model) memory = {.model = std::move(model)};
   TurnState turn{.host = host,
                  .options = options,
                  .id = request.id,
                  .cancel = std::move(request.cancel),
                  .signals = request.signals,
+                 .memory = memory,
                  .capabilities = capabilitiesOf(host, options),
                  .openRetries = request.retries,
                  .inputLimit = turnInputLimit(),

@@ -15,6 +15,7 @@ struct TurnState {
   const std::uint64_t id;
   CancelToken cancel;  // steering.cpp puts a new one here when the user interrupts only to say something
   TurnSignals* const signals;
+  ProviderMemory& memory;
 
   // Set when the turn starts.
   ModelCapabilities capabilities;                  // of the model

@@ -254,6 +254,32 @@ TEST(Turn, LeavesAConversationThatProvidersTake) {
   EXPECT_EQ(run.ask("Hello?").answer, "Hi.");
 }
 
+TEST(Turn, GetsOverAnImageThatTheProviderCannotTake) {
+  // A PNG of one pixel.
+  const std::string pixel =
+      "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg==";
+  for (const bool sees : {true, false}) {
+    ScriptedModel model({test::call("note", "{}")});
+    if (sees) model.add(test::failure(400, R"({"error":{"message":"Could not process image"}})"));
+    model.otherwise(test::say("I see."));
+    TestRun run(model);
+    run.host.modelInfo = [&](std::string_view, bool) -> Result<ModelCapabilities> {
+      return ModelCapabilities{.images = sees ? ImageSupport::native : ImageSupport::nonNative};
+    };
+    run.host.executeTool = [&](const ToolCall&, const std::vector<SessionGrant>&) -> Result<ToolRunResult> {
+      ToolRunResult result{.output = ToolOutput::success("a picture")};
+      result.output.images = {{.base64 = pixel, .mediaType = "image/png"}};
+      return result;
+    };
+    EXPECT_EQ(run.ask("Look at it.").answer, "I see.");
+    const auto requests = model.requests();
+    EXPECT_EQ(requests[1].body.contains(pixel), sees);
+    EXPECT_FALSE(requests.back().body.contains(pixel));
+    EXPECT_EQ(requests.back().body.contains("1 image from this result not sent"), sees);
+    EXPECT_EQ(requests.back().body.contains("does not accept inline images"), !sees);
+  }
+}
+
 TEST(Turn, KeepsToItsStepsAndItsAnswers) {
   ScriptedModel model({});
   model.otherwise(test::call("note", "{}"));
