@@ -1,5 +1,6 @@
 #include "engine/agent/run_settings.h"
 
+#include "engine/auth/status.h"
 #include "engine/base/env.h"
 #include "engine/base/paths.h"
 #include "engine/config/env.h"
@@ -121,9 +122,11 @@ Result<LoadedSettings> settings::loadCommandSettings(const RunRequest& request) 
   out.additionalDirectories = std::move(loaded.additionalDirectories);
   out.notices = std::move(loaded.notices);
   if (request.needsCredential) {
-    out.credential = TRY(auth::resolveCredential({.provider = out.model.provider,
-                                                  .connection = out.connection ? &*out.connection : nullptr,
-                                                  .selected = loaded.settings.credentialSource}));
+    const CredentialRequest wanted{.provider = out.model.provider,
+                                   .connection = out.connection ? &*out.connection : nullptr,
+                                   .selected = loaded.settings.credentialSource};
+    out.credential = TRY(auth::resolveCredential(wanted));
+    out.missingCredential = auth::describeMissingCredential(wanted, out.credential);
   }
   return out;
 }

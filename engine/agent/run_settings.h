@@ -31,6 +31,8 @@ struct LoadedSettings {
   ProvenanceLayer modelSource = ProvenanceLayer::none;  // which settings layer named it; none for a default
   std::optional<ConfiguredProvider> connection;         // when the provider is a custom one
   CredentialResolution credential;
+  std::optional<std::string>
+      missingCredential;  // one was looked for in vain: the sentence that says what to do
 
   ReasoningEffort effort;
   bool fastMode = false;
@@ -89,8 +91,7 @@ struct LoadedSettings {
 
 namespace settings {
 
-// Errors: those of parseSettings, resolveStartModel and resolveCredential; a missing credential is none. What
-// went wrong with it stands in `credential`.
+// Errors: those of parseSettings, resolveStartModel and resolveCredential; a missing credential is none.
 Result<LoadedSettings> loadCommandSettings(const RunRequest& request);
 
 }  // namespace settings

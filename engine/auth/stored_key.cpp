@@ -31,6 +31,12 @@ auth::Presence auth::probeCredentialFile(std::string_view name, std::size_t most
   return usable && info->size <= mostBytes ? Presence::present : Presence::unknown;
 }
 
+Error auth::keychainError() {
+  const std::string_view disabled = env::get("TARV_DISABLE_KEYCHAIN").value_or("");
+  const bool yes = disabled == "1" || text::equalsIgnoreCase(disabled, "true");
+  return yes ? Error::KeychainDisabled : Error::UnsupportedPlatform;
+}
+
 Result<std::optional<SecretString>> storedKey::read(Key key) {
   const auto unreadable = [&](Error error) {
     log::trace("auth", "stored key not read file={} err={}", fileName(key), errorName(error));

@@ -19,6 +19,10 @@ enum class Presence : std::uint8_t {
 // Looks at a credential file without reading it: present is a file of ours alone, of 1 to `mostBytes` bytes.
 Presence probeCredentialFile(std::string_view name, std::size_t mostBytes);
 
+// What every store answers that is asked to use a keychain: Linux has none that is always there.
+// KeychainDisabled when TARV_DISABLE_KEYCHAIN says "1" or "true", else UnsupportedPlatform.
+Error keychainError();
+
 }  // namespace tarv::auth
 
 namespace tarv::storedKey {

@@ -8,6 +8,7 @@
 #include "engine/base/home.h"
 #include "engine/base/trace.h"
 #include "engine/config/env.h"
+#include "engine/config/env_notices.h"
 #include "engine/config/mod_providers.h"
 #include "engine/config/provider_errors.h"
 #include "engine/config/settings_backup.h"
@@ -335,6 +336,7 @@ class Loader {
     takeOverride(settings::envPermissionMode(), mode);
     takeOverride(settings::envMaxAgentSteps(), steps);
     takeOverride(settings::envAutoCompactPercent(), percent);
+    settings::addConnectionNotices(out_.notices);
   }
 
   const settings::LoadOptions& options_;

@@ -134,11 +134,12 @@ std::string noticeText(const SettingsNotice& notice) {
   if (override != envOverrides().end()) {
     return fmt::format("{} has a value tarv can't use; it accepts {}", override->variable, override->accepts);
   }
+  // About a variable, not about a file.
+  if (notice.kind > Kind::modProviderProblem) return notice.message.value_or("");
   std::string text = notice.scope == NoticeScope::project ? ".tarv.json" : fileLabel();
   if (ignoresWholeFile(notice.kind)) text += " is ignored";
   text += ": ";
-  // These three come with all their words.
-  if (notice.kind >= Kind::modProviderProblem) return text + notice.message.value_or("");
+  if (notice.kind == Kind::modProviderProblem) return text + notice.message.value_or("");
   text += reason(notice);
   if (notice.message && notice.kind != Kind::olderToolPlacementWords) text += "; " + *notice.message;
   return text;

@@ -174,6 +174,23 @@ TEST(LoadSettings, OlderPlacementWords) {
       "working");
 }
 
+TEST(LoadSettings, VariablesThatLeadNowhere) {
+  TestHome home;
+  home.set("https_proxy", " ");
+  home.set("HTTPS_PROXY", "socks5://proxy:1");
+  home.set("http_proxy", "http://proxy:1");
+  home.set("TARV_GATEWAY_BASE_URL", "http://me:secret@127.0.0.1:80/" + std::string(300, 'x'));
+  const auto notices = texts(*home.load());
+  ASSERT_EQ(notices.size(), 2u);
+  EXPECT_EQ(notices[0],
+            "HTTPS_PROXY names a socks5 proxy, which tarv does not support, so tarv connects directly. Use "
+            "an http:// "
+            "proxy URL.");
+  EXPECT_THAT(notices[1],
+              testing::HasSubstr("x… is ignored: it has a user name or password. tarv uses the default"));
+  EXPECT_THAT(notices[1], testing::Not(testing::HasSubstr("secret")));
+}
+
 TEST(LoadSettings, ModsAddConnections) {
   const auto mod = [](const char* name, const std::string& connection) {
     return fmt::format(
