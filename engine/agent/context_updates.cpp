@@ -17,12 +17,6 @@ std::string buildBlock(const std::vector<std::string>& blocks) {
   return text + "</tarv-context-update>";
 }
 
-const TurnRecord* recordOf(const ConversationFrame& frame) {
-  if (const auto* answered = std::get_if<AnsweredTurn>(&frame)) return &answered->turn;
-  const auto* interrupted = std::get_if<InterruptedTurn>(&frame);
-  return interrupted ? &interrupted->turn : nullptr;
-}
-
 }  // namespace
 
 ContextUpdates::ContextUpdates(std::span<const ConversationFrame> history) {

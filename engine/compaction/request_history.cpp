@@ -22,17 +22,6 @@ constexpr std::string_view savedOutput =
     "\n<command_output_handle>{}</command_output_handle>\nFull captured command output is available through "
     "read_tool_result with this handle.";
 
-const UserInput* inputOf(const ConversationFrame& frame) {
-  if (const auto* answered = std::get_if<AnsweredTurn>(&frame)) return &answered->user;
-  const auto* interrupted = std::get_if<InterruptedTurn>(&frame);
-  return interrupted ? &interrupted->user : nullptr;
-}
-
-const TurnRecord& recordOf(const ConversationFrame& frame) {
-  if (const auto* answered = std::get_if<AnsweredTurn>(&frame)) return answered->turn;
-  return std::get<InterruptedTurn>(frame).turn;
-}
-
 // A turn by which a cut-off one was taken up again has the note about it for a prompt.
 bool isResumed(const ConversationFrame& frame) {
   const UserInput* input = inputOf(frame);
@@ -133,7 +122,7 @@ void setReplay(Conversation& messages, std::size_t at, Shared<ProviderReplay> re
 
 void appendTurn(Conversation& to, const ConversationFrame& frame, std::string_view prompt, bool goesOn) {
   const UserInput& user = *inputOf(frame);
-  const TurnRecord& record = recordOf(frame);
+  const TurnRecord& record = *recordOf(frame);
   to.push_back({.role = Role::user,
                 .origin = MessageOrigin::turnPrompt,
                 .text = std::string(prompt),

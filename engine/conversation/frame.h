@@ -63,4 +63,9 @@ struct InterruptedTurn {
 
 using ConversationFrame = std::variant<CompactedSummary, AnsweredTurn, InterruptedTurn>;
 
+// Of a turn, whichever way it ended; null for a summary.
+const UserInput* inputOf(const ConversationFrame& frame);
+const TurnRecord* recordOf(const ConversationFrame& frame);
+TurnRecord* recordOf(ConversationFrame& frame);
+
 }  // namespace tarv

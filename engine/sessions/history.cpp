@@ -6,6 +6,7 @@
 #include "engine/base/text.h"
 #include "engine/base/trace.h"
 #include "engine/sessions/blobs.h"
+#include "engine/sessions/history_slice.h"
 #include "engine/sessions/log_reader.h"
 #include "engine/sessions/raw_fields.h"
 #include "engine/sessions/session.h"
@@ -115,24 +116,6 @@ Result<Start> startAfterCompaction(const LogSource& source, LogPosition at) {
   return read;
 }
 
-// Drops what was compacted of the front of a turn; false when the cut doesn't fit it.
-bool trim(TurnRecord& turn, const Cut& cut) {
-  if (cut.steps > turn.steps.size() || cut.steering > turn.steering.size()) return false;
-  auto steering = turn.steering.begin() + static_cast<std::ptrdiff_t>(cut.steering);
-  if (steering != turn.steering.end() && steering->afterSteps < cut.steps) return false;
-  turn.steps.erase(turn.steps.begin(), turn.steps.begin() + static_cast<std::ptrdiff_t>(cut.steps));
-  turn.steering.erase(turn.steering.begin(), steering);
-  for (SteeringEntry& entry : turn.steering) entry.afterSteps -= cut.steps;
-  std::erase_if(turn.contextNotes, [&](const ContextNote& note) { return note.afterSteps < cut.steps; });
-  for (ContextNote& note : turn.contextNotes) note.afterSteps -= cut.steps;
-  std::erase_if(turn.modelCalls, [&](const ModelCallRecord& call) { return call.afterSteps < cut.steps; });
-  for (ModelCallRecord& call : turn.modelCalls) {
-    call.afterSteps -= cut.steps;
-    call.afterSteering -= std::min(call.afterSteering, cut.steering);
-  }
-  return true;
-}
-
 }  // namespace
 
 Result<std::vector<ConversationFrame>> readHistory(const LogSource& source, const SessionLogState& state) {
@@ -151,10 +134,12 @@ Result<std::vector<ConversationFrame>> readHistory(const LogSource& source, cons
   TRY(replayLog(source, start.from, sink));
 
   if (firstTurn && (start.cut.steps != 0 || start.cut.steering != 0)) {
-    ConversationFrame& first = history[1];
-    auto* answered = std::get_if<AnsweredTurn>(&first);
-    TurnRecord& turn = answered ? answered->turn : std::get<InterruptedTurn>(first).turn;
-    if (start.cut.fromTurn != firstTurn || !trim(turn, start.cut))
+    auto kept = start.cut.fromTurn == firstTurn
+                    ? sliceHistory(std::span(history).subspan(1, 1), {0, start.cut.steps, start.cut.steering})
+                    : fail(Error::InvalidContextHistoryStart);
+    if (kept)
+      history[1] = std::move(kept->front());
+    else
       log::trace("session",
                  "event=sessions_v2_compaction_cut_superseded cut_turn={} first_kept_turn={} tool_steps={} "
                  "steering={}",

@@ -48,6 +48,7 @@ class SessionJournal {
 
   const std::string& id() const { return created_.id; }
   const std::string& workspace() const { return created_.workspace; }
+  const SessionStore& store() const { return *store_; }
 
   // Records the entries together and returns the number of the last one. Their turn numbers are the
   // journal's: it fills them in. Entries that end a turn, cancel it or concern subagents, permissions or

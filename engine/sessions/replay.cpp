@@ -22,16 +22,6 @@ struct FinishedTurn {
   std::uint64_t turn = 0;
 };
 
-const UserInput& inputOf(const ConversationFrame& frame) {
-  if (const auto* answered = std::get_if<AnsweredTurn>(&frame)) return answered->user;
-  return std::get<InterruptedTurn>(frame).user;
-}
-
-TurnRecord& recordOf(ConversationFrame& frame) {
-  if (auto* answered = std::get_if<AnsweredTurn>(&frame)) return answered->turn;
-  return std::get<InterruptedTurn>(frame).turn;
-}
-
 template <class T>
 void appendTo(std::vector<T>& list, std::vector<T> more) {
   std::ranges::move(more, std::back_inserter(list));
@@ -39,8 +29,8 @@ void appendTo(std::vector<T>& list, std::vector<T> more) {
 
 // The later half of a turn behind its first one.
 ConversationFrame merged(ConversationFrame first, ConversationFrame rest) {
-  TurnRecord& before = recordOf(first);
-  TurnRecord& after = recordOf(rest);
+  TurnRecord& before = *recordOf(first);
+  TurnRecord& after = *recordOf(rest);
   auto steps = before.steps.size();
   for (SteeringEntry& entry : after.steering) entry.afterSteps += steps;
   for (ContextNote& note : after.contextNotes) note.afterSteps += steps;
@@ -55,7 +45,7 @@ ConversationFrame merged(ConversationFrame first, ConversationFrame rest) {
   appendTo(before.modelCalls, std::move(after.modelCalls));
   if (after.summary) before.summary = after.summary;
   after = std::move(before);
-  UserInput user = inputOf(first);
+  UserInput user = *inputOf(first);
   std::visit(
       [&]<class T>(T& frame) {
         if constexpr (!std::is_same_v<T, CompactedSummary>) frame.user = std::move(user);
@@ -258,7 +248,7 @@ Result<> Replay::takeSideItem(const Item& item) {
 Result<> Replay::takeInput(UserInput input) {
   for (ImageEntry& image : input.images)
     if (!image.blobPath.empty()) image.blobPath = paths::join({source_.blobPath, image.blobPath});
-  if (held_ && continued_ && inputOf(held_->frame).text == input.text) {
+  if (held_ && continued_ && inputOf(held_->frame)->text == input.text) {
     if (extends_)
       continuing_ = true;
     else
@@ -325,7 +315,7 @@ Result<> Replay::finish() {
 
 // What the model read of each result: the whole saved output, or where a longer one can be found.
 void Replay::restoreOutputs(ConversationFrame& frame) const {
-  for (ModelStep& step : recordOf(frame).steps)
+  for (ModelStep& step : recordOf(frame)->steps)
     for (ToolResult& result : step.results)
       if (!result.outputHandle.empty()) restoreOutput(source_.blobs, result);
 }

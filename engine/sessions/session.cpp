@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "engine/base/digest.h"
+#include "engine/base/home.h"
 #include "engine/base/json.h"
 #include "engine/base/paths.h"
 #include "engine/base/trace.h"
@@ -83,16 +84,6 @@ bool stillThere(const std::vector<std::uint32_t>& written, Add add, const std::v
 void addBeginning(Records& to, const UserInput& user, const TurnRecord& turn) {
   items::addInput(to, user);
   items::addBeginning(to, turn);
-}
-
-const UserInput& inputOf(const ConversationFrame& frame) {
-  if (const auto* answered = std::get_if<AnsweredTurn>(&frame)) return answered->user;
-  return std::get<InterruptedTurn>(frame).user;
-}
-
-const TurnRecord& recordOf(const ConversationFrame& frame) {
-  if (const auto* answered = std::get_if<AnsweredTurn>(&frame)) return answered->turn;
-  return std::get<InterruptedTurn>(frame).turn;
 }
 
 Error blobFailure(Error error) {
@@ -302,8 +293,8 @@ Result<> Session::saveStep(const RecoveryCheckpoint& checkpoint) {
 Result<> Session::commitTurn(const ConversationFrame& frame, std::string_view language) {
   if (std::holds_alternative<CompactedSummary>(frame)) return fail(Error::InvalidConversationFrame);
   if (held_) return fail(Error::TurnEndHeld);
-  const UserInput& user = inputOf(frame);
-  const TurnRecord& turn = recordOf(frame);
+  const UserInput& user = *inputOf(frame);
+  const TurnRecord& turn = *recordOf(frame);
   Lock lock(mutex_);
   if (turn_ && turn_->beginning) {
     Records beginning;
@@ -506,6 +497,10 @@ std::vector<std::string> Session::savedNames() const {
   std::vector<std::string> names;
   for (const auto& [name, blob] : saved_) names.push_back(name);
   return names;
+}
+
+std::string Session::toolFolder() const {
+  return resolveHomeFolder(journal_->store().userHome(), {"terminal", id()});
 }
 
 Result<> Session::close() {

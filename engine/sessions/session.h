@@ -95,6 +95,8 @@ class Session {
   Result<> saveNamed(const std::string& name, std::string_view text);
   Result<std::string> readSaved(std::string_view name) const;
   std::vector<std::string> savedNames() const;
+  // Where tools keep files of their own for the session, such as the output of commands. Not made yet.
+  std::string toolFolder() const;
 
   // Ends with the lock on the session given back, whatever the result.
   Result<> close();

@@ -1,0 +1,94 @@
+#include "engine/conversation/image_blocks.h"
+
+#include <algorithm>
+
+#include "engine/base/base64.h"
+#include "engine/base/utf8.h"
+#include "engine/conversation/images.h"
+
+namespace tarv::images {
+namespace {
+
+constexpr std::size_t mostImages = 8;
+constexpr std::size_t mostBytes = 8'388'608;  // of base64, all images together
+constexpr std::size_t mostBytesOfOne = 5'242'880;
+
+bool isSupported(std::string_view mediaType) {
+  return mediaType == "image/png" || mediaType == "image/jpeg" || mediaType == "image/gif" ||
+         mediaType == "image/webp";
+}
+
+Result<> checkData(std::string_view base64, std::string_view mediaType) {
+  if (base64.empty() || base64.size() > mostBytesOfOne) return fail(Error::ImageLimitExceeded);
+  auto bytes = base64.size() % 4 == 0 ? base64::decode(base64) : std::nullopt;
+  if (!bytes) return fail(Error::InvalidImage);
+  std::string_view found = mediaTypeOf(*bytes);
+  if (found.empty()) return fail(Error::UnsupportedImageType);
+  if (found != mediaType) return fail(Error::InvalidImage);
+  return {};
+}
+
+// An image by its bytes, or by nothing but the host's name for it.
+struct Block {
+  const json::Value* data = nullptr;
+  const json::Value* mediaType = nullptr;
+  const json::Value* sourceRef = nullptr;
+  bool resource = false;  // may be anything: what is no image is passed over
+};
+
+std::optional<Block> readBlock(const json::Value& element) {
+  const json::Value* type = element.find("type");
+  if (!type || !type->string()) return std::nullopt;
+  if (*type->string() == "image")
+    return Block{element.find("data"), element.find("mimeType"), element.find("sourceRef")};
+  const json::Value* resource = *type->string() == "resource" ? element.find("resource") : nullptr;
+  if (!resource || !resource->object()) return std::nullopt;
+  return Block{resource->find("blob"), resource->find("mimeType"), nullptr, true};
+}
+
+// The block's image; nothing when it has none that could be used.
+Result<std::optional<ToolImage>> readImage(const Block& block) {
+  ToolImage image;
+  if (block.sourceRef) {
+    const std::string* name = block.sourceRef->string();
+    if (!name || !isSourceRef(*name)) return fail(Error::InvalidImage);
+    image.sourceRef = *name;
+  }
+  const std::string* mediaType = block.mediaType ? block.mediaType->string() : nullptr;
+  const std::string* data = block.data ? block.data->string() : nullptr;
+  bool complete = mediaType && (data || (!block.data && !image.sourceRef.empty()));
+  if (!complete) return block.resource ? Result<std::optional<ToolImage>>() : fail(Error::InvalidImage);
+  if (!isSupported(*mediaType)) return data ? Result<std::optional<ToolImage>>() : fail(Error::InvalidImage);
+  image.mediaType = *mediaType;
+  if (data && !data->empty()) {
+    TRY(checkData(*data, *mediaType));
+    image.base64 = *data;
+  } else if (image.sourceRef.empty()) {
+    return fail(Error::ImageLimitExceeded);
+  }
+  return image;
+}
+
+}  // namespace
+
+Result<std::vector<ToolImage>> collectBlocks(const json::Array& content) {
+  std::vector<ToolImage> images;
+  std::size_t total = 0;
+  for (const json::Value& element : content) {
+    auto block = readBlock(element);
+    if (!block) continue;
+    std::optional<ToolImage> image = TRY(readImage(*block));
+    if (!image) continue;
+    total += image->base64 ? image->base64->size() : 0;
+    if (images.size() == mostImages || total > mostBytes) return fail(Error::ImageLimitExceeded);
+    images.push_back(std::move(*image));
+  }
+  return images;
+}
+
+bool isSourceRef(std::string_view name) {
+  return text::isValidUtf8Bounded(name, 512) &&
+         std::ranges::none_of(name, [](unsigned char c) { return c < 0x20 || c == 0x7f; });
+}
+
+}  // namespace tarv::images

@@ -1,0 +1,51 @@
+#include "engine/conversation/image_blocks.h"
+
+#include <gmock/gmock.h>
+
+#include "engine/base/base64.h"
+
+namespace tarv::images {
+namespace {
+
+const std::string gif = base64::encode("GIF89a..");
+
+std::string collected(std::string_view content) {
+  auto value = json::parse(content);
+  auto images = collectBlocks(*value->array());
+  if (!images) return std::string(errorName(images.error()));
+  std::string text;
+  for (const ToolImage& image : *images)
+    text += image.mediaType + (image.base64 ? " data " : " ") + image.sourceRef + ";";
+  return text;
+}
+
+std::string image(std::string_view members) {
+  return R"({"type":"image",)" + std::string(members) + "}";
+}
+
+TEST(ImageBlocks, AreFoundAndChecked) {
+  std::string data = R"("data":")" + gif + "\"";
+  std::string resource = R"({"type":"resource","resource":{"blob":")" + gif + R"(","mimeType":"image/gif"}})";
+  const std::pair<std::string, std::string_view> cases[] = {
+      {R"({"type":"text","text":"x"},5)", ""},
+      {image(data + R"(,"mimeType":"image/gif")") + "," + resource, "image/gif data ;image/gif data ;"},
+      {image(data + R"(,"mimeType":"image/bmp")"), ""},
+      {image(data + R"(,"mimeType":"image/png")"), "InvalidImage"},
+      {image(R"("data":"AAAA","mimeType":"image/png")"), "UnsupportedImageType"},
+      {image(R"("data":"AAA","mimeType":"image/png")"), "InvalidImage"},
+      {image(R"("data":5,"mimeType":"image/png")"), "InvalidImage"},
+      {image(data), "InvalidImage"},
+      {image(R"("sourceRef":"shot 1","mimeType":"image/png")"), "image/png shot 1;"},
+      {image(R"("sourceRef":"shot 1","mimeType":"image/bmp")"), "InvalidImage"},
+      {image(R"("sourceRef":"a\tb","mimeType":"image/png")"), "InvalidImage"},
+      {R"({"type":"resource","resource":{"blob":5,"mimeType":"image/png"}})", ""},
+  };
+  for (const auto& [content, expected] : cases)
+    EXPECT_EQ(collected("[" + content + "]"), expected) << content;
+  std::string nine = resource;
+  for (int i = 0; i < 8; ++i) nine += "," + resource;
+  EXPECT_EQ(collected("[" + nine + "]"), "ImageLimitExceeded");
+}
+
+}  // namespace
+}  // namespace tarv::images
