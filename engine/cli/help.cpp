@@ -5,6 +5,7 @@
 #include <fmt/format.h>
 
 #include "engine/base/text.h"
+#include "engine/base/text_width.h"
 
 namespace tarv::cli {
 namespace {
@@ -108,17 +109,18 @@ constexpr UsageEntry examples[] = {
 };
 
 // Appends the label and after it the text, broken at blanks to the width. Further lines start at `indent`.
+// LATER: with the translations, text that is written without blanks breaks at text::firstBreakUnit.
 void appendEntry(std::string& out, std::string_view label, std::size_t indent, std::string_view text,
                  std::size_t width) {
   const auto room = [&](std::size_t taken) { return width > taken ? width - taken : 1; };
-  std::size_t left = room(label.size());
+  std::size_t left = room(text::displayWidth(label));
   bool lineIsEmpty = true;
   out += label;
   for (const auto part : std::views::split(text, ' ')) {
     const std::string_view word(part);
     if (word.empty()) continue;
-    const std::size_t needed = word.size() + !lineIsEmpty;
-    if (needed > left && !lineIsEmpty) {
+    const std::size_t wordWidth = text::displayWidth(word);
+    if (!lineIsEmpty && wordWidth + 1 > left) {
       out += '\n';
       out.append(indent, ' ');
       left = room(indent);
@@ -126,7 +128,7 @@ void appendEntry(std::string& out, std::string_view label, std::size_t indent, s
     }
     if (!lineIsEmpty) out += ' ';
     out += word;
-    left -= std::min(left, word.size() + !lineIsEmpty);
+    left -= std::min(left, wordWidth + !lineIsEmpty);
     lineIsEmpty = false;
   }
   out += '\n';
