@@ -5,7 +5,6 @@
 #include "engine/base/error_text.h"
 #include "engine/base/text.h"
 #include "engine/base/utf8.h"
-#include "engine/base/version.h"
 #include "engine/providers/failure.h"
 
 namespace tarv {
@@ -20,26 +19,6 @@ std::optional<std::uint32_t> milliseconds(std::optional<std::uint64_t> seconds) 
 bool isSignIn(std::optional<CredentialKind> kind) {
   return kind == CredentialKind::tarvLogin || kind == CredentialKind::chatgptSubscription ||
          kind == CredentialKind::grokSubscription || kind == CredentialKind::googleSubscription;
-}
-
-// Refusals by the gateway's plans that the user can do something about.
-std::string_view planHint(std::string_view message) {
-  constexpr std::pair<std::string_view, std::string_view> hints[] = {
-      {"Ombrel Pass credits are used up",
-       "└ This API key spends only Ombrel Pass credit. Wait for the next billing period, or use a standard "
-       "API "
-       "key or /login."},
-      {"scoped to Quorvel Ombrel Pass",
-       "└ This API key works only with Ombrel Pass models at standard speed. Choose one under Ombrel Pass in "
-       "/models, or use a standard API key."},
-      {"requires an active Quorvel Ombrel Pass",
-       "├ Subscribe to Ombrel Pass: " TARV_WEB_SITE "/d?to=%2F%5Bteam%5D%2F~%2Fai-gateway%2Fombrel-pass\n"
-       "└ Or switch to the team that has Ombrel Pass: /login"},
-  };
-  for (const auto& [phrase, hint] : hints) {
-    if (text::containsIgnoreCase(message, phrase)) return hint;
-  }
-  return {};
 }
 
 }  // namespace
@@ -105,11 +84,7 @@ std::string turn::rejectionText(const ProviderFailure& failure, std::string_view
         "history/result handles; no local tool actions were replayed.";
   }
   const bool denied = status == 401 || status == 403;
-  const std::string_view hint = status == 403 ? planHint(text) : "";
-  // LATER: providers::describeFailure reads the provider's JSON.
-  return fmt::format("{} · HTTP {}{}{}{}{}", denied ? "API access denied" : "API request failed", status,
-                     text.empty() ? "" : ": ", text.substr(0, utf8::prefixLenAtBoundary(text, 1024)),
-                     hint.empty() ? "" : "\n", hint);
+  return providers::describeFailure(status, text, denied ? "API access denied" : "API request failed");
 }
 
 std::string turn::brokenCallText(Error error, const CallFailureNote& note) {

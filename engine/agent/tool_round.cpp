@@ -1,9 +1,8 @@
 #include "engine/agent/tool_round.h"
 
-#include <fmt/format.h>
-
 #include "engine/agent/turn.h"
 #include "engine/base/clock.h"
+#include "engine/conversation/tool_error.h"
 
 namespace tarv {
 
@@ -55,7 +54,7 @@ Result<ToolRound> ToolRunner::run(const std::vector<ToolCall>& calls, const Canc
       if (!run->modelNote.empty())
         round.notes.push_back({.role = Role::user, .injected = true, .text = std::move(run->modelNote)});
     } else {
-      result.output = fmt::format("{} failed: {}", call.name, errorName(run.error()));
+      result.output = tools::failureResult(call.name, run.error());
       result.failed = true;
     }
     result.outputBytes = result.output.size();
