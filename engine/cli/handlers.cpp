@@ -3,12 +3,14 @@
 #include "engine/cli/help.h"
 #include "engine/cli/run.h"
 #include "engine/cli/slack.h"
+#include "engine/commands/ask.h"
 
 namespace tarv::cli {
 namespace {
 
 constexpr std::pair<Command, CommandHandler> handlers[] = {
     {Command::help, runHelp},
+    {Command::ask, runAsk},
     {Command::completion, runCompletion},
     {Command::slack, runSlack},
 };
