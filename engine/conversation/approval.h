@@ -23,11 +23,11 @@ struct DiffPreview {
 };
 
 struct ApprovalRequest {
-  std::string title;             // what would be done, at most 4096 bytes
-  std::string explanation;       // why it is asked; may be empty
-  std::string argumentsPreview;  // may be empty
-  std::string subagent;          // the child that asks; empty: the session itself
-  std::string mcpTool;           // may be empty
+  std::string title;        // what would be done, at most 4096 bytes
+  std::string explanation;  // more about it; may be empty
+  std::string body;         // the whole command, or the call's arguments; may be empty
+  std::string subagent;     // the child that asks; empty: the session itself
+  std::string mcpTool;      // may be empty
   std::optional<DiffPreview> diff;
   std::vector<SessionGrant> scopes;  // what "for this session" would grant
 };

@@ -1,0 +1,156 @@
+#include "engine/permissions/call_subject.h"
+
+#include <fmt/format.h>
+
+#include "engine/base/digest.h"
+#include "engine/base/env.h"
+#include "engine/base/paths.h"
+#include "engine/base/redact.h"
+#include "engine/base/text.h"
+#include "engine/permissions/file_scope.h"
+#include "engine/tools/arguments.h"
+#include "engine/tools/call_titles.h"
+
+namespace tarv::permissions {
+namespace {
+
+// A grant is compared as a text; one that begins like a mark of ours could be taken for another command.
+constexpr std::string_view markStart = "@tarv-";
+
+// The command with everything that decides what it does beside its text.
+std::string commandGrant(const shell::ShellRequest& request, std::string_view workspace) {
+  std::string text = request.command;
+  if (text.starts_with(markStart)) return {};
+  if (request.profile || request.shell) {
+    const bool clean =
+        request.shell ? request.shell->cleanStart : request.profile == shell::CommandProfile::clean;
+    const std::string path = request.shell ? request.shell->path : "";
+    text = fmt::format("@tarv-terminal-env:{}:{}:{}::{}", clean ? "clean" : "user", path.size(), path, text);
+  }
+  if (request.tty) text.insert(0, "@tarv-shell-mode:tty:");
+  const std::string folder =
+      request.cwd ? paths::resolve({workspace, text::trim(*request.cwd)}) : std::string(workspace);
+  if (folder != workspace) text = fmt::format("@tarv-folder:{}:{}::{}", folder.size(), folder, text);
+  return text;
+}
+
+CallSubject shellSubject(const ToolCall& call, std::string_view workspace) {
+  auto request = shell::parseStrict(call.arguments);
+  CallSubject subject;
+  if (!request) {
+    subject.rule = {.names = {"bash", "run_command", "shell"}, .text = "", .command = true};
+    subject.readable = false;
+    return subject;
+  }
+  if (request->action == shell::ShellAction::run) {
+    subject.rule = {.names = {"bash", "run_command", "shell"}, .text = request->command, .command = true};
+    subject.grant = commandGrant(*request, workspace);
+    subject.command = request->command;
+  } else {
+    subject.rule = {.names = {"terminal", "shell"}, .text = "shell"};
+    subject.grant = fmt::format("{}:{}", request->sessionId, request->chars);
+  }
+  subject.shell = std::move(request);
+  return subject;
+}
+
+CallSubject monitorSubject(const json::Value& arguments) {
+  const auto textOf = [&](std::string_view name) -> std::string_view {
+    const std::string* value = json::stringMember(arguments, name);
+    return !value || text::equalsIgnoreCase(text::trim(*value), "null") ? std::string_view() : *value;
+  };
+  CallSubject subject;
+  if (textOf("action") != "start") {
+    subject.rule = {.names = {"terminal", "monitor", "shell"}, .text = "monitor"};
+    return subject;
+  }
+  const std::string_view every = text::trim(textOf("every"));
+  if (const auto command = tools::monitorCommand(arguments)) {
+    const std::string kind = every.empty() ? "monitor:stream" : fmt::format("monitor:scheduled:{}", every);
+    subject.rule = {.names = {kind, "monitor"},
+                    .text = *command,
+                    .command = true,
+                    .refusedAs = {"bash", "run_command", "shell"}};
+    if (!command->starts_with(markStart)) subject.grant = *command;
+    subject.command = *command;
+    return subject;
+  }
+  std::string identity;
+  for (const std::string_view field : {std::string_view("tarv-reminder-grant-v1"), every, textOf("prompt")})
+    writeFramedField(identity, field);
+  subject.grant = "monitor:reminder:" + digest::sha256Hex(identity);
+  subject.rule = {.names = {subject.grant, "monitor"}, .text = subject.grant, .refusedAs = {"shell"}};
+  return subject;
+}
+
+Result<std::string> fetchedDomain(const std::string& url) {
+  const auto split = redact::splitUrl(url);
+  const auto* parts = std::get_if<redact::UrlParts>(&split);
+  if (!parts || parts->hasUserinfo) return fail(Error::InvalidToolArguments);
+  std::string_view host = parts->host;
+  if (host.ends_with('.')) host.remove_suffix(1);
+  std::string domain = "domain:" + text::lowered(host);
+  if (!isExactDomain(domain)) return fail(Error::InvalidToolArguments);
+  return domain;
+}
+
+// Rules see a file under the name that the model wrote and under its real one.
+void addPath(RuleSubject& subject, std::string_view workspace, const std::string& path, bool first) {
+  const std::string written = paths::resolve({workspace, path});
+  const auto real =
+      paths::resolveToolPath(workspace, path, env::homeDir(), true, paths::PathMode::openOrMissing);
+  const std::string name = rulePath(workspace, real ? *real : written);
+  if (first) subject.text = name;
+  for (std::string part : {name, rulePath(workspace, written)}) {
+    while (part != "." && part != "/" && !part.empty()) {
+      if (std::ranges::find(subject.parts, part) == subject.parts.end()) subject.parts.push_back(part);
+      part = std::string(paths::parent(part).value_or(""));
+    }
+  }
+}
+
+}  // namespace
+
+void writeFramedField(std::string& out, std::string_view text) {
+  for (int shift = 56; shift >= 0; shift -= 8) out += static_cast<char>(text.size() >> shift & 0xff);
+  out += text;
+}
+
+Result<CallSubject> describeSubject(const ToolCall& call, const ToolDef* tool, std::string_view workspace) {
+  if (tool && tool->name() == "shell") return shellSubject(call, workspace);
+  const std::string& name = call.name;
+  CallSubject subject{.rule = {.names = {std::string(tools::activityKindForTool(name)), name}, .text = name},
+                      .grant = name};
+  if (!tool || tool->kind == ToolKind::hostTool || tool->kind == ToolKind::webSearch) return subject;
+
+  const tools::Arguments arguments(name, call.arguments);  // as the tool reads them
+  subject.readable = !arguments.refused();
+  if (!subject.readable) return subject;
+  const auto member = [&](std::string_view key) { return json::stringMember(arguments.object(), key); };
+
+  if (name == "monitor") return monitorSubject(arguments.object());
+  if (name == "web_fetch" || name == "install_skill") {
+    const std::string* source = member(name == "web_fetch" ? "url" : "source");
+    subject.readable = source != nullptr;
+    if (!source) return subject;
+    if (name == "web_fetch") {
+      subject.rule.text = TRY(fetchedDomain(*source));
+    } else {
+      const std::string* skill = member("skill");
+      subject.rule.text = skill ? *source + "#" + *skill : *source;
+    }
+    subject.grant = subject.rule.text;
+  } else if (tool->subjectKind == SubjectKind::readPath || tool->subjectKind == SubjectKind::searchRoot) {
+    const bool reads = tool->subjectKind == SubjectKind::readPath;
+    const std::string* path = member("path");
+    subject.readable = path || !reads;
+    // What a rule keeps from read_file, no other tool may show.
+    if (reads) subject.rule.refusedAs = {"read"};
+    addPath(subject.rule, workspace, path && !text::trim(*path).empty() ? *path : ".", true);
+    if (const std::string* other = member("other_path")) addPath(subject.rule, workspace, *other, false);
+    subject.grant = paths::resolve({workspace, subject.rule.text});
+  }
+  return subject;
+}
+
+}  // namespace tarv::permissions

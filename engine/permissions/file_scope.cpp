@@ -1,0 +1,78 @@
+#include "engine/permissions/file_scope.h"
+
+#include "engine/base/env.h"
+#include "engine/base/home.h"
+#include "engine/base/paths.h"
+#include "engine/base/text.h"
+
+namespace tarv::permissions {
+namespace {
+
+constexpr std::string_view below = "/**";
+
+// Names that follow one another anywhere in a path.
+constexpr std::string_view sensitiveRuns[] = {
+    "/.git/hooks/",
+    "/.git/config/",
+    "/.git/config.worktree/",
+    "/.ssh/authorized_keys/",
+    "/.ssh/config/",
+    "/Library/LaunchAgents/",
+    "/Library/LaunchDaemons/",
+    "/.config/autostart/",
+    "/.config/fish/config.fish/",
+    "/.zshrc/",
+    "/.bashrc/",
+    "/.bash_profile/",
+    "/.profile/",
+};
+
+std::optional<std::string> hooksTrustFile() {
+  const auto home = env::homeDir();
+  if (!home) return std::nullopt;
+  std::string path = resolveHomeFolder(*home, {"hooks-trust.json"});
+  if (auto folder = paths::realPath(paths::parent(path).value_or("/")))
+    path = paths::join({*folder, paths::name(path)});
+  return path;
+}
+
+}  // namespace
+
+RuleSubject fileSubject(std::string_view kind, std::string_view toolName, std::string_view workspace,
+                        std::string_view path) {
+  RuleSubject subject{.names = {std::string(kind), std::string(toolName)}, .text = rulePath(workspace, path)};
+  for (auto folder = paths::parent(subject.text); folder && *folder != "/"; folder = paths::parent(*folder))
+    subject.parts.emplace_back(*folder);
+  return subject;
+}
+
+std::string rulePath(std::string_view workspace, std::string_view path) {
+  if (workspace.empty() || !paths::containsPath(workspace, path)) return std::string(path);
+  std::string relative = paths::relative(workspace, path);
+  return relative.empty() ? "." : relative;
+}
+
+std::optional<std::string_view> protectedPlace(std::string_view path, std::string_view controlDir) {
+  if (path == hooksTrustFile()) return "the hooks trust file changes only through tarv hook trust";
+  if (!controlDir.empty() && paths::containsPath(controlDir, path))
+    return "the control dir takes only commands its controller signs; no file tool writes it";
+  return std::nullopt;
+}
+
+bool isSensitiveTarget(std::string_view path) {
+  const std::string closed = std::string(path) + "/";
+  return std::ranges::any_of(sensitiveRuns,
+                             [&](std::string_view run) { return closed.find(run) != closed.npos; });
+}
+
+std::string folderPattern(std::string_view folder) {
+  return std::string(folder) + (folder.ends_with('/') ? "**" : "/**");
+}
+
+bool folderGrantCovers(std::string_view pattern, std::string_view path) {
+  if (!pattern.ends_with(below)) return false;
+  pattern.remove_suffix(below.size());
+  return pattern.empty() || paths::containsPath(pattern, path);
+}
+
+}  // namespace tarv::permissions

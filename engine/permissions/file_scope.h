@@ -1,0 +1,27 @@
+// Which files a rule or a grant reaches, and those that are nobody's to change unasked.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "engine/permissions/rules.h"
+
+namespace tarv::permissions {
+
+// A file as rules see it: its path in the workspace, and as `parts` the folders above it.
+RuleSubject fileSubject(std::string_view kind, std::string_view toolName, std::string_view workspace,
+                        std::string_view path);
+// "src/a.cpp", "." for the workspace itself; paths elsewhere stay absolute.
+std::string rulePath(std::string_view workspace, std::string_view path);
+
+// Why no file tool writes there at all; nothing for ordinary places.
+std::optional<std::string_view> protectedPlace(std::string_view path, std::string_view controlDir);
+// Files that make programs run: git hooks, shell start-up files. They are never covered by a folder's grant.
+bool isSensitiveTarget(std::string_view path);
+
+// "/work/**": everything below the folder.
+std::string folderPattern(std::string_view folder);
+bool folderGrantCovers(std::string_view pattern, std::string_view path);
+
+}  // namespace tarv::permissions

@@ -1,0 +1,192 @@
+#include "engine/permissions/session_permissions.h"
+
+#include <fmt/format.h>
+
+#include "engine/base/digest.h"
+#include "engine/base/env.h"
+#include "engine/base/home.h"
+#include "engine/base/paths.h"
+#include "engine/permissions/approval_request.h"
+#include "engine/permissions/call_subject.h"
+#include "engine/permissions/file_scope.h"
+#include "engine/tools/call_titles.h"
+#include "engine/tools/failure_text.h"
+#include "engine/tools/mutation.h"
+#include "engine/tools/toolbox.h"
+
+namespace tarv {
+
+using permissions::CallSubject;
+
+namespace {
+
+PermissionDecision allow(GrantSource source) {
+  return {.source = source};
+}
+
+PermissionDecision failed(std::string text) {
+  return {.outcome = PermissionOutcome::policyDenied, .failureText = std::move(text)};
+}
+
+// Whether a call that no rule and no grant settles may run without a person's word.
+std::optional<GrantSource> settledByMode(const ToolDef& tool, const CallSubject& subject,
+                                         PermissionMode mode) {
+  const bool automatic = mode == PermissionMode::automatic;
+  if (tool.kind == ToolKind::hostTool) return GrantSource::host;
+  if (!subject.command.empty()) return std::nullopt;  // LATER: commands that only read
+  // What an approved command writes may be read, and the command ended.
+  if (subject.shell && subject.shell->chars.empty()) return GrantSource::autoMode;
+  if (tool.name() == "monitor" && subject.grant.empty()) return GrantSource::autoMode;
+  if (tool.asksOutsideAuto && automatic) return GrantSource::autoMode;
+  if (tool.asksOutsideAuto || tool.needsReview) return std::nullopt;
+  return GrantSource::autoMode;
+}
+
+}  // namespace
+
+struct SessionPermissions::Question {
+  std::string kind;      // of the grant that settles it
+  std::string subject;   // what a grant must cover
+  bool exactly = false;  // a grant for a whole folder does not settle it
+  bool byRule = false;
+  std::vector<SessionGrant> scopes;  // of "for this session"
+  std::function<ApprovalRequest()> describe;
+};
+
+SessionPermissions::SessionPermissions(PermissionSetup setup) : setup_(std::move(setup)) {}
+
+void SessionPermissions::remember(const SessionGrant& grant) {
+  std::lock_guard lock(mutex_);
+  const auto known = std::ranges::find_if(grants_, [&](const SessionGrant& other) {
+    return other.kind == grant.kind && other.pattern == grant.pattern;
+  });
+  if (known == grants_.end())
+    grants_.push_back(grant);
+  else
+    known->generation = std::max(known->generation, grant.generation);
+}
+
+std::vector<SessionGrant> SessionPermissions::grants() const {
+  std::lock_guard lock(mutex_);
+  return grants_;
+}
+
+bool SessionPermissions::granted(const Question& question) const {
+  std::lock_guard lock(mutex_);
+  return std::ranges::any_of(grants_, [&](const SessionGrant& grant) {
+    if (grant.kind != question.kind) return false;
+    return grant.pattern == question.subject ||
+           (!question.exactly && permissions::folderGrantCovers(grant.pattern, question.subject));
+  });
+}
+
+Result<PermissionDecision> SessionPermissions::settle(const Question& question, const ToolCall& call) {
+  if (granted(question)) return allow(GrantSource::sessionGrant);
+  const PermissionDecision nobody{.outcome = PermissionOutcome::permissionRequired,
+                                  .ruleAsks = question.byRule};
+  if (!setup_.ask) return nobody;
+
+  std::lock_guard lock(asking_);
+  if (granted(question)) return allow(GrantSource::sessionGrant);  // by the answer to another question
+  ApprovalRequest request = question.describe();
+  request.scopes = question.scopes;
+  auto answer = setup_.ask(request, call);
+  if (!answer && answer.error() == Error::PermissionPromptUnavailable) return nobody;
+  if (!answer) return fail(answer.error());
+  switch (answer->answer) {
+    case ApprovalAnswer::once:
+      return allow(GrantSource::interactiveOnce);
+    case ApprovalAnswer::session:
+      for (const SessionGrant& grant : question.scopes) remember(grant);
+      return PermissionDecision{.outcome = PermissionOutcome::always,
+                                .source = GrantSource::interactiveAlways,
+                                .grants = question.scopes};
+    case ApprovalAnswer::refused:
+      break;
+  }
+  return PermissionDecision{.outcome = PermissionOutcome::deny, .failureText = std::move(answer->reason)};
+}
+
+Result<PermissionDecision> SessionPermissions::decideCall(const ToolCall& outer, PermissionMode mode) {
+  const ToolCall call = toolbox::unwrapRunCall(outer);
+  if (tools::isFileMutationTool(call.name)) return fail(Error::TypedFileMutationTargetRequired);
+  if (mode == PermissionMode::fullAccess && !setup_.readOnly) return allow(GrantSource::fullAccess);
+
+  const ToolDef* tool = ToolDef::find(setup_.tools, call.name);
+  // A name that no list knows must not run unjudged, should another list know it.
+  if (!tool && !call.name.starts_with("mcp_"))
+    return failed(TwoFormText::naming("Unsupported tool: {}", call.name).text);
+  auto subject = permissions::describeSubject(call, tool, setup_.workspace);
+  if (!subject) {
+    const auto text = tools::failureText(subject.error(), call);
+    return text ? Result<PermissionDecision>(failed(text->text)) : fail(subject.error());
+  }
+
+  const auto rule = permissions::evaluateRules(setup_.rules, subject->rule);
+  if (rule == RuleAction::deny) return PermissionDecision{.outcome = PermissionOutcome::policyDenied};
+  if (rule == RuleAction::allow) return allow(GrantSource::configuredRule);
+  if (!subject->readable) return allow(GrantSource::autoMode);
+  if (!rule && tool) {
+    if (auto source = settledByMode(*tool, *subject, mode)) return allow(*source);
+  }
+
+  Question question{.kind = std::string(subject->rule.kind()),
+                    .subject = subject->grant,
+                    .exactly = true,
+                    .byRule = rule.has_value(),
+                    .describe = [&] { return permissions::describeApproval(call, tool, *subject); }};
+  if (!subject->grant.empty()) question.scopes.push_back({question.kind, subject->grant});
+  return settle(question, call);
+}
+
+bool SessionPermissions::mayReadInstructions(std::string_view path, PermissionMode mode) {
+  if (mode == PermissionMode::fullAccess && !setup_.readOnly) return true;
+  const auto rule = permissions::evaluateRules(
+      setup_.rules, permissions::fileSubject("read", "read_file", setup_.workspace, path));
+  return !rule || rule == RuleAction::allow;
+}
+
+Result<PermissionDecision> SessionPermissions::decideMutation(const ToolCall& call,
+                                                              const PreparedFileMutation& prepared,
+                                                              PermissionMode mode) {
+  if (call.id != prepared.callId || call.name != prepared.toolName ||
+      digest::sha256(call.arguments) != prepared.argumentsDigest)
+    return failed("prepared file mutation no longer matches tool call");
+  const std::string& path = prepared.target.path;
+  if (auto refusal = permissions::protectedPlace(path, setup_.controlDir))
+    return failed(std::string(*refusal));
+  if (mode == PermissionMode::fullAccess && !setup_.readOnly) return allow(GrantSource::fullAccess);
+
+  const auto judge = [&](std::string_view kind, std::string_view tool) {
+    return permissions::evaluateRules(setup_.rules,
+                                      permissions::fileSubject(kind, tool, setup_.workspace, path));
+  };
+  const auto rule = judge("edit", call.name);
+  const auto read = judge("read", "read_file");
+  if (rule == RuleAction::deny || read == RuleAction::deny)
+    return PermissionDecision{.outcome = PermissionOutcome::policyDenied};
+  const bool byRule = rule == RuleAction::ask || read == RuleAction::ask;
+  if (rule == RuleAction::allow && !byRule) return allow(GrantSource::configuredRule);
+
+  const bool inside = !prepared.target.outsideWorkspace ||
+                      std::ranges::any_of(setup_.addedFolders, [&](const std::string& folder) {
+                        return paths::containsPath(folder, path);
+                      });
+  const bool sensitive = permissions::isSensitiveTarget(path);
+  if (mode == PermissionMode::automatic && inside && !sensitive && !byRule)
+    return allow(GrantSource::autoMode);
+
+  Question question{.kind = "edit", .subject = path, .exactly = sensitive || byRule, .byRule = byRule};
+  question.describe = [&] { return permissions::describeApproval(prepared, setup_.workspace); };
+  if (question.exactly) {
+    question.scopes.push_back({"edit", path});
+  } else {
+    const bool inWorkspace = !prepared.target.outsideWorkspace;
+    question.scopes.push_back(
+        {"edit", permissions::folderPattern(inWorkspace ? std::string_view(setup_.workspace)
+                                                        : paths::parent(path).value_or("/"))});
+  }
+  return settle(question, call);
+}
+
+}  // namespace tarv

@@ -1,0 +1,63 @@
+// Decides which tool calls of a session may run: by its mode, the configured rules and what was granted
+// before; what is left is asked. Several calls may be decided at once.
+#pragma once
+
+#include <functional>
+#include <mutex>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/base/error.h"
+#include "engine/config/permission_types.h"
+#include "engine/conversation/approval.h"
+#include "engine/conversation/permission.h"
+#include "engine/conversation/tool.h"
+#include "engine/conversation/tool_def.h"
+#include "engine/permissions/decision.h"
+
+namespace tarv {
+
+struct PreparedFileMutation;
+
+struct PermissionSetup {
+  std::vector<PermissionRule> rules;  // in their order
+  std::string workspace;              // absolute, without links
+  std::vector<std::string> addedFolders;
+  std::span<const ToolDef> tools;
+  bool readOnly = false;   // TARV_READ_ONLY: full access counts as ask
+  std::string controlDir;  // which no file tool writes; may be empty
+  // Puts the question to whoever answers for this session. Empty: nobody does.
+  std::function<Result<ApprovalDecision>(const ApprovalRequest&, const ToolCall&)> ask;
+};
+
+class SessionPermissions {
+ public:
+  explicit SessionPermissions(PermissionSetup setup);
+
+  // For every call but those of write_file and edit_file. Blocks while somebody is asked. Errors: those of
+  // `ask`, such as Cancelled.
+  Result<PermissionDecision> decideCall(const ToolCall& call, PermissionMode mode);
+  // For a file change that fileMutation::prepare() has made.
+  Result<PermissionDecision> decideMutation(const ToolCall& call, const PreparedFileMutation& prepared,
+                                            PermissionMode mode);
+  // Whether an instruction file may be read; nobody is asked.
+  bool mayReadInstructions(std::string_view path, PermissionMode mode);
+
+  // Grants end with the session. Those of an "always" are remembered before the decision is given.
+  void remember(const SessionGrant& grant);
+  std::vector<SessionGrant> grants() const;
+
+ private:
+  struct Question;
+  Result<PermissionDecision> settle(const Question& question, const ToolCall& call);
+  bool granted(const Question& question) const;
+
+  const PermissionSetup setup_;
+  mutable std::mutex mutex_;  // guards grants_
+  std::vector<SessionGrant> grants_;
+  std::mutex asking_;  // one question at a time: its answer may settle the next one
+};
+
+}  // namespace tarv

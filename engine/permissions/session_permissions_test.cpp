@@ -1,0 +1,133 @@
+#include "engine/permissions/session_permissions.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "engine/base/test_folder.h"
+#include "engine/shell/rows.h"
+#include "engine/tools/mutation.h"
+#include "engine/tools/rows.h"
+
+namespace tarv {
+namespace {
+
+constexpr auto askMode = PermissionMode::ask, autoMode = PermissionMode::automatic,
+               fullMode = PermissionMode::fullAccess;
+
+class SessionPermissionsTest : public testing::Test {
+ protected:
+  SessionPermissions& permissions() {
+    if (!permissions_) permissions_.emplace(setup);
+    return *permissions_;
+  }
+  void answerWith(ApprovalAnswer answer) {
+    setup.ask = [this, answer](const ApprovalRequest& request, const ToolCall&) -> Result<ApprovalDecision> {
+      asked.push_back(request);
+      return ApprovalDecision{.answer = answer};
+    };
+  }
+
+  static ToolCall shell(std::string_view command, std::string_view more = "") {
+    std::string arguments = R"({"action":"run","command":)";
+    json::writeString(arguments, command);
+    return {.id = "1", .name = "shell", .arguments = arguments + std::string(more) + "}"};
+  }
+  PermissionOutcome run(std::string_view command, PermissionMode mode, std::string_view more = "") {
+    return permissions().decideCall(shell(command, more), mode)->outcome;
+  }
+  PermissionOutcome edit(const std::string& path, PermissionMode mode) {
+    const ToolCall call{.id = "1", .name = "write_file", .arguments = R"({"path":"…"})"};
+    auto prepared =
+        fileMutation::prepare(call, {.path = path, .content = "new"}, folder.path(), nullptr, true);
+    EXPECT_TRUE(prepared) << prepared.error().text;
+    return permissions().decideMutation(call, **prepared, mode)->outcome;
+  }
+
+  TestFolder folder;
+  const std::vector<ToolDef> tools{toolRows::readFile, toolRows::grepFiles, toolRows::writeFile,
+                                   toolRows::shell()};
+  PermissionSetup setup{.workspace = folder.path(), .tools = tools};
+  std::vector<ApprovalRequest> asked;
+
+ private:
+  std::optional<SessionPermissions> permissions_;
+};
+
+using enum PermissionOutcome;
+
+TEST_F(SessionPermissionsTest, WhereNobodyCanBeAskedAnUnsettledCommandIsRefused) {
+  const auto decision = permissions().decideCall(shell("make"), askMode);
+  EXPECT_EQ(decision->outcome, permissionRequired);
+  EXPECT_EQ(
+      permissions::writeDenialResult("shell", *decision),
+      R"({"error":{"type":"tool_permission_denied","tool_name":"shell","message":"Shell command approval )"
+      R"(is required before this tool can run","reason":"permission_required","denied":true,)"
+      R"("suggestion":"The tool did not run. Noninteractive mode cannot show an approval prompt. Rerun )"
+      R"(interactively to approve, or configure a narrow permission rule before retrying."}})");
+  EXPECT_EQ(run("make", fullMode), once);
+}
+
+TEST_F(SessionPermissionsTest, AGrantCoversThisCommandHereAndNothingElse) {
+  answerWith(ApprovalAnswer::session);
+  EXPECT_EQ(run("make test", askMode), always);
+  EXPECT_EQ(run("make test", askMode), once);
+  EXPECT_EQ(run("make test", autoMode), once);
+  EXPECT_EQ(asked.size(), 1u);
+  run("make test ", askMode);
+  run("make test && rm x", askMode);
+  run("make test", askMode, R"(,"cwd":"/")");
+  run("make test", askMode, R"(,"profile":"clean")");
+  EXPECT_EQ(asked.size(), 5u);
+  EXPECT_EQ(SessionPermissions(setup).grants().size(), 0u);  // the next session starts without them
+}
+
+TEST_F(SessionPermissionsTest, OnceIsOnceAndARefusalIsTheUsers) {
+  answerWith(ApprovalAnswer::once);
+  EXPECT_EQ(run("make", askMode), once);
+  EXPECT_EQ(run("make", askMode), once);
+  EXPECT_EQ(asked.size(), 2u);
+  EXPECT_TRUE(permissions().grants().empty());
+}
+
+TEST_F(SessionPermissionsTest, ReadOnlyRunsHaveNoFullAccess) {
+  setup.readOnly = true;
+  setup.rules = {{"bash", "*", RuleAction::deny}};
+  EXPECT_EQ(run("make", fullMode), policyDenied);
+}
+
+TEST_F(SessionPermissionsTest, FileChanges) {
+  answerWith(ApprovalAnswer::session);
+  setup.rules = {{"edit", "secrets/**", RuleAction::deny}, {"edit", "*.lock", RuleAction::ask}};
+  (void)fs::makeDir(folder.folder(), "secrets", 0700);
+  EXPECT_EQ(edit("a.txt", autoMode), once);
+  EXPECT_EQ(edit("secrets/a", autoMode), policyDenied);
+  EXPECT_TRUE(asked.empty());
+  EXPECT_EQ(edit("a.txt", askMode), always);
+  EXPECT_EQ(edit("b.txt", askMode), once);  // the grant is for the workspace
+  EXPECT_EQ(asked.size(), 1u);
+  EXPECT_EQ(edit("x.lock", askMode), always);  // but a rule wants a word about this one
+  EXPECT_EQ(edit("x.lock", autoMode), once);
+  EXPECT_EQ(edit(".bashrc", autoMode), always);
+  EXPECT_EQ(asked.size(), 3u);
+}
+
+TEST_F(SessionPermissionsTest, ReadingIsFreeUnlessARuleForbidsIt) {
+  setup.rules = {{"read", "secrets/**", RuleAction::deny}};
+  (void)fs::makeDir(folder.folder(), "secrets", 0700);
+  folder.write("secrets/key", "x");
+  std::filesystem::create_symlink("secrets", folder.path("open"));
+  const auto read = [&](std::string path) {
+    return permissions()
+        .decideCall({.name = "read_file", .arguments = R"({"path":")" + path + R"("})"}, askMode)
+        ->outcome;
+  };
+  EXPECT_EQ(read("a.txt"), once);
+  EXPECT_EQ(read("secrets/key"), policyDenied);
+  EXPECT_EQ(read("./x/../secrets/key"), policyDenied);
+  EXPECT_EQ(read("open/key"), policyDenied);
+  EXPECT_FALSE(permissions().mayReadInstructions(folder.path() + "/secrets/AGENTS.md", askMode));
+}
+
+}  // namespace
+}  // namespace tarv
