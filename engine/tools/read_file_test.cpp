@@ -3,10 +3,12 @@
 
 #include "engine/base/base64.h"
 #include "engine/base/test_folder.h"
+#include "engine/conversation/images.h"
 #include "engine/conversation/tool_context.h"
 #include "engine/tools/first_frame.h"
 #include "engine/tools/read_registry.h"
 #include "engine/tools/rows.h"
+#include "tests/support/fuzz.h"
 
 namespace tarv {
 namespace {
@@ -127,6 +129,18 @@ TEST(FirstFrame, OfGifAndWebp) {
   EXPECT_EQ(images::firstFrame("image/webp", webp + chunk("ANMF", frame)).content,
             chunk("RIFF", "WEBP" + chunk("VP8X", "\0\0\0\0\x05\0\0\x06\0\0"s) + chunk("VP8 ", "abc")));
   EXPECT_EQ(images::firstFrame("image/webp", "RIFF\0\0\0\0WEBP"s + chunk("VP8 ", "abc")).kind, Kind::still);
+}
+
+TEST(FirstFrame, DamagedImagesDoNoHarm) {
+  const std::string png =
+      "\x89PNG\r\n\x1a\n" + pngChunk("acTL", "12345678") + pngChunk("IDAT", "data") + pngChunk("IEND", "");
+  const std::string picture = ",\0\0\0\0\1\0\1\0\x80______\x02\x01z\0"s;
+  const std::string gif = "GIF89a\1\0\1\0\x80\0\0______!\xf9\x01y\0"s + picture + picture + ";";
+  const std::string webp = "RIFF\0\0\0\0WEBPANMF\x1c\0\0\0________________VP8 \x03\0\0\0abc\0"s;
+  test::fuzz({png, gif, webp}, [](std::string_view bytes) {
+    const std::string_view type = images::mediaTypeOf(bytes);
+    if (!type.empty()) (void)images::firstFrame(type, bytes);
+  });
 }
 
 }  // namespace

@@ -2,11 +2,15 @@
 #include <fmt/core.h>
 #include <gmock/gmock.h>
 
+#include "engine/base/git_config.h"
+#include "engine/base/git_index.h"
+#include "engine/base/ignore.h"
 #include "engine/base/test_folder.h"
 #include "engine/conversation/tool_context.h"
 #include "engine/tools/grep_scan.h"
 #include "engine/tools/line_search.h"
 #include "engine/tools/rows.h"
+#include "tests/support/fuzz.h"
 
 namespace tarv {
 namespace {
@@ -138,6 +142,22 @@ TEST_F(Search, GlobFindsByNameAndByPath) {
       glob(R"({"pattern":"*.none"})"),
       HasSubstr(
           "... skipped 1 entry named node_modules outside a git repository; pass path to search one\n"));
+}
+
+// A repository may come from anybody.
+TEST(RepositoryFiles, DamagedOnesDoNoHarm) {
+  std::string index = "DIRC" + std::string("\0\0\0\2\0\0\0\1", 8) + std::string(62, '\0') + "a/b";
+  index += std::string(7 + 20, '\0');
+  ASSERT_TRUE(git::Index::parse(index, false));
+  test::fuzz({index}, [](std::string_view bytes) {
+    const auto read = git::Index::parse(std::string(bytes), false);
+    if (read) (void)read->tracksBelow("a");
+  });
+  test::fuzz({"[a \"b\"]\n\tc = \"d\" \\\n e # f\n[include]path=~/x\n"},
+             [](std::string_view bytes) { (void)gitConfig::parse(bytes); });
+  test::fuzz({"/a/**/b*\n!*.[ch]\nx\\ \n[[:alpha:]-z]?/\n"}, [](std::string_view bytes) {
+    (void)ignore::RuleSet("", bytes, bytes.size() % 2 == 0).match("a/x/y/bc.h", true);
+  });
 }
 
 }  // namespace
