@@ -144,6 +144,30 @@ TEST_F(Search, GlobFindsByNameAndByPath) {
           "... skipped 1 entry named node_modules outside a git repository; pass path to search one\n"));
 }
 
+TEST_F(Search, FolderTreeMapsAndCounts) {
+  const auto tree = [&](std::string_view arguments) { return run(toolRows::folderTree, arguments); };
+  for (const char* path : {"a/b/c/d", "a/b/e", "a.txt", "z", ".github/x"}) write(path);
+  EXPECT_EQ(tree("{}"), "[tree] . (4 files, depth 2)\na/ (2)\n  b/ (2)\na.txt\nz\n");
+  EXPECT_EQ(tree(R"({"path":"a/b","depth":100})"), "[tree] a/b (2 files, depth 8)\nc/ (1)\n  d\ne\n");
+  EXPECT_EQ(tree(R"({"path":".github"})"), "[tree] .github (1 files, depth 2)\nx\n");
+  const std::pair<std::string_view, std::string_view> mistakes[] = {
+      {R"({"depth":0})", "folder_tree field \"depth\" must be at least 1"},
+      {R"({"depth":"3"})", "folder_tree field \"depth\" must be an integer"},
+      {R"({"path":"z"})", "folder_tree: z is not a folder."},
+      {R"({"path":"<no>"})", "folder_tree: no file or folder at &lt;no&gt;. Check the path with glob_files."},
+      {R"({"path":"/etc"})",
+       "folder_tree reads only inside the workspace, and /etc is outside it. Use read_file for files "
+       "elsewhere."},
+  };
+  for (const auto& [arguments, text] : mistakes) EXPECT_EQ(tree(arguments), text);
+
+  for (int i = 0; i < 30; ++i) write(fmt::format("many/{:02}", i));
+  EXPECT_THAT(tree(R"({"path":"many"})"), EndsWith("24\n... 5 more files\n"));
+  for (int i = 0; i < 400; ++i) write(fmt::format("wide/{:03}/f", i));
+  EXPECT_THAT(tree(R"({"path":"wide","depth":1})"),
+              EndsWith("399/ (1)\n... cut at 400 rows; pass a folder in path or a smaller depth\n"));
+}
+
 // A repository may come from anybody.
 TEST(RepositoryFiles, DamagedOnesDoNoHarm) {
   std::string index = "DIRC" + std::string("\0\0\0\2\0\0\0\1", 8) + std::string(62, '\0') + "a/b";
