@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/base/json.h"
+#include "engine/base/text.h"
 #include "engine/sessions/line.h"
 
 namespace tarv::sessions {
@@ -141,14 +142,8 @@ Result<> validateRawValue(std::string_view text) {
   return {};
 }
 
-std::string_view trimBlanks(std::string_view text) {
-  while (!text.empty() && isBlank(text.front())) text.remove_prefix(1);
-  while (!text.empty() && isBlank(text.back())) text.remove_suffix(1);
-  return text;
-}
-
 std::optional<std::uint64_t> parseU64Number(std::string_view raw) {
-  raw = trimBlanks(raw);
+  raw = text::trim(raw);
   if (auto plain = plainNumber(raw)) return plain;
   if (raw == "-0") return 0;
   if (raw.empty() || !isDigit(raw[0]) || endOfNumber(raw, 0) != raw.size()) return std::nullopt;
@@ -192,7 +187,7 @@ std::optional<std::uint64_t> parseU64Number(std::string_view raw) {
 }
 
 Result<std::vector<std::string_view>> splitArray(std::string_view raw) {
-  raw = trimBlanks(raw);
+  raw = text::trim(raw);
   std::vector<std::string_view> elements;
   if (raw.size() < 2 || raw.front() != '[' || endOfValue(raw, 0) != raw.size()) return fail(Error::BadBody);
   for (std::size_t at = skipBlanks(raw, 1); raw[at] != ']';) {
@@ -205,7 +200,7 @@ Result<std::vector<std::string_view>> splitArray(std::string_view raw) {
 }
 
 Result<> RawFields::splitObject(std::string_view object) {
-  object = trimBlanks(object);
+  object = text::trim(object);
   if (object.size() < 2 || object.front() != '{' || object.back() != '}') return fail(Error::BadBody);
   return splitMembers(object.substr(1, object.size() - 2));
 }

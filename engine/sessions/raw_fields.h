@@ -20,8 +20,6 @@ std::size_t endOfValue(std::string_view text, std::size_t at);
 // not be part of a line.
 Result<> validateRawValue(std::string_view text);
 
-std::string_view trimBlanks(std::string_view text);
-
 // An unsigned whole number, also when written as 1e3 or 100.0.
 std::optional<std::uint64_t> parseU64Number(std::string_view raw);
 

@@ -58,7 +58,7 @@ class Replay {
  public:
   Replay(const LogSource& source, const ReplaySink& sink) : source_(source), sink_(sink) {}
 
-  Result<> take(const LogRecord& record, std::uint64_t timeMs);
+  Result<> take(const LogRecord& record);
   Result<> finish();
 
  private:
@@ -94,7 +94,7 @@ class Replay {
   std::vector<std::string> compactions_;  // that wait for the held turn
 };
 
-Result<> Replay::take(const LogRecord& record, std::uint64_t) {
+Result<> Replay::take(const LogRecord& record) {
   if (const auto* started = std::get_if<TurnStarted>(&record)) {
     pending_.reset();
     turn_ = started->turn;
@@ -338,7 +338,7 @@ Result<> replayLog(const LogSource& source, LogPosition from, const ReplaySink& 
     if (!*line || (stopBefore && (*line)->offset >= *stopBefore)) break;
     if (!(*line)->head.kind) continue;
     // A record that can't be read is passed over, as one of an unknown kind is.
-    if (auto record = parseRecord((*line)->head)) TRY(replay.take(*record, (*line)->head.timeMs));
+    if (auto record = parseRecord((*line)->head)) TRY(replay.take(*record));
   }
   return replay.finish();
 }

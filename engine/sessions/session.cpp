@@ -9,27 +9,12 @@
 #include "engine/base/trace.h"
 #include "engine/sessions/blobs.h"
 #include "engine/sessions/history.h"
-#include "engine/sessions/line.h"
 #include "engine/sessions/saved_result.h"
 #include "engine/sessions/stored_values.h"
 #include "engine/sessions/title.h"
 #include "engine/sessions/turn_items.h"
 
 namespace tarv::sessions {
-
-// Check values of the pieces of the turn that are in the log, so that a turn that was changed since is
-// noticed.
-struct Session::Progress {
-  std::optional<std::uint32_t> beginning;
-  std::vector<std::uint32_t> steps;
-  std::vector<std::uint32_t> steering;
-  std::vector<std::uint32_t> notes;
-  std::vector<std::uint32_t> calls;
-  std::vector<std::string> running;  // ids of calls that were told to run
-  std::size_t captures = 0;
-  bool closing = false;
-  bool cancelMarked = false;
-};
 
 namespace {
 
@@ -45,45 +30,6 @@ std::string jsonString(std::string_view text) {
 
 LogRecord setting(SetKey key, std::string value) {
   return SetValue{.key = key, .value = std::move(value)};
-}
-
-bool isFinished(const ModelStep& step) {
-  return step.results.size() >= step.calls.size();
-}
-
-std::size_t finishedSteps(const TurnRecord& turn) {
-  return turn.steps.size() - (!turn.steps.empty() && !isFinished(turn.steps.back()));
-}
-
-std::uint32_t checkValue(const Records& records, std::size_t from) {
-  std::string text;
-  for (; from < records.size(); ++from)
-    if (const auto* item = std::get_if<Item>(&records[from])) (text += item->type) += item->data;
-  return crc32c(text);
-}
-
-// Adds one piece's records and notes its check value.
-template <class Add, class Piece>
-void addPiece(Records& to, std::vector<std::uint32_t>& written, Add add, const Piece& piece) {
-  std::size_t before = to.size();
-  add(to, piece);
-  written.push_back(checkValue(to, before));
-}
-
-template <class Add, class Piece>
-bool stillThere(const std::vector<std::uint32_t>& written, Add add, const std::vector<Piece>& pieces) {
-  if (written.size() > pieces.size()) return false;
-  for (std::size_t i = 0; i < written.size(); ++i) {
-    Records records;
-    add(records, pieces[i]);
-    if (checkValue(records, 0) != written[i]) return false;
-  }
-  return true;
-}
-
-void addBeginning(Records& to, const UserInput& user, const TurnRecord& turn) {
-  items::addInput(to, user);
-  items::addBeginning(to, turn);
 }
 
 Error blobFailure(Error error) {
@@ -157,7 +103,7 @@ Result<> Session::openTurn() {
 // Writes records of the turn, which opens it when none is open.
 Result<> Session::write(Records records, Records ending) {
   Records batch = TRY(namesToRecord());
-  auto progress = std::make_unique<Progress>();
+  RecordedTurn opened;
   bool opens = !turn_;
   if (opens) {
     batch.push_back(TurnStarted{});
@@ -166,7 +112,7 @@ Result<> Session::write(Records records, Records ending) {
           Item{.type = "turn_continued",
                .data = *continues_ == 0 ? "{}" : fmt::format(R"({{"crashes":{}}})", *continues_)});
   }
-  Progress& turn = opens ? *progress : *turn_;
+  RecordedTurn& turn = opens ? opened : *turn_;
   for (; turn.captures < captures_.size(); ++turn.captures)
     records.push_back(Item{.type = "workspace_capture", .data = captures_[turn.captures]});
 
@@ -205,52 +151,23 @@ Result<> Session::write(Records records, Records ending) {
   usageDue_ = false;
   savedDue_.clear();
   if (opens) {
-    turn_ = std::move(progress);
+    turn_ = opened;
     continues_.reset();
   }
   return {};
 }
 
-// What of the turn is not in the log yet, in the order in which it happened; then how it ended.
+// What of the turn is not in the log yet; then how it ended.
 Result<> Session::writeNew(const UserInput& user, const TurnRecord& turn, Records end, Records marks) {
-  Progress next = turn_ ? *turn_ : Progress();
-  Records records;
-  if (!next.beginning) {
-    addBeginning(records, user, turn);
-    next.beginning = checkValue(records, 0);
-  }
-  std::size_t finished = finishedSteps(turn);
-  for (std::size_t step = next.steps.size(); step <= finished; ++step) {
-    auto happened = [&](const auto& pieces, const std::vector<std::uint32_t>& written) {
-      return written.size() < pieces.size() &&
-             (pieces[written.size()].afterSteps <= step || step == finished);
-    };
-    while (happened(turn.contextNotes, next.notes))
-      addPiece(records, next.notes, items::addNote, turn.contextNotes[next.notes.size()]);
-    while (happened(turn.steering, next.steering))
-      addPiece(records, next.steering, items::addSteering, turn.steering[next.steering.size()]);
-    while (happened(turn.modelCalls, next.calls))
-      addPiece(records, next.calls, items::addModelCall, turn.modelCalls[next.calls.size()]);
-    if (step < finished) addPiece(records, next.steps, items::addStep, turn.steps[step]);
-  }
-  if (finished < turn.steps.size()) {
-    const ModelStep& running = turn.steps.back();
-    bool first = true;
-    for (const ToolCall& call : running.calls) {
-      if (std::ranges::find(next.running, call.id) != next.running.end()) continue;
-      if (std::exchange(first, false) && running.assistant && !running.assistant->empty())
-        items::addRunningText(records, *running.assistant);
-      items::addRunning(records, call);
-      next.running.push_back(call.id);
-    }
-  }
+  RecordedTurn next = turn_ ? *turn_ : RecordedTurn();
+  Records records = next.takeNew(user, turn);
   std::ranges::move(end, std::back_inserter(records));
   if (records.empty() && marks.empty() && turn_) return {};
   std::size_t captures = captures_.size();
   TRY(write(std::move(records), std::move(marks)));
   next.captures = captures;
   next.cancelMarked = turn_->cancelMarked;
-  *turn_ = std::move(next);
+  turn_ = std::move(next);
   return {};
 }
 
@@ -268,7 +185,7 @@ Result<> Session::restartTurn() {
 // Whole outputs and images of results that nobody has saved yet.
 Result<> Session::saveOutputs(const TurnRecord& turn) {
   std::size_t finished = finishedSteps(turn);
-  for (std::size_t step = turn_ ? turn_->steps.size() : 0; step < finished; ++step)
+  for (std::size_t step = turn_ ? turn_->steps() : 0; step < finished; ++step)
     for (const ToolResult& result : turn.steps[step].results) {
       if (result.outputHandle.empty()) TRY(storeBlob(result.output));
       if (result.imageHandle.empty() && !result.images.empty()) TRY(storeBlob(imageBlocks(result.images)));
@@ -285,7 +202,7 @@ Result<std::string> Session::storeBlob(std::string_view bytes) {
 
 Result<> Session::saveStep(const RecoveryCheckpoint& checkpoint) {
   Lock lock(mutex_);
-  if (turn_ && turn_->steps.size() > finishedSteps(checkpoint.turn)) TRY(restartTurn());
+  if (turn_ && turn_->steps() > finishedSteps(checkpoint.turn)) TRY(restartTurn());
   TRY(saveOutputs(checkpoint.turn));
   return writeNew(checkpoint.user, checkpoint.turn);
 }
@@ -296,16 +213,7 @@ Result<> Session::commitTurn(const ConversationFrame& frame, std::string_view la
   const UserInput& user = *inputOf(frame);
   const TurnRecord& turn = *recordOf(frame);
   Lock lock(mutex_);
-  if (turn_ && turn_->beginning) {
-    Records beginning;
-    addBeginning(beginning, user, turn);
-    if (checkValue(beginning, 0) != *turn_->beginning ||
-        !stillThere(turn_->steps, items::addStep, turn.steps) ||
-        !stillThere(turn_->steering, items::addSteering, turn.steering) ||
-        !stillThere(turn_->notes, items::addNote, turn.contextNotes) ||
-        !stillThere(turn_->calls, items::addModelCall, turn.modelCalls))
-      TRY(restartTurn());
-  }
+  if (turn_ && !turn_->fits(user, turn)) TRY(restartTurn());
   TRY(saveOutputs(turn));
 
   Records end;

@@ -18,6 +18,7 @@
 #include "engine/conversation/turn_events.h"
 #include "engine/conversation/usage.h"
 #include "engine/sessions/journal.h"
+#include "engine/sessions/recorded_turn.h"
 
 namespace tarv::sessions {
 
@@ -102,7 +103,6 @@ class Session {
   Result<> close();
 
  private:
-  struct Progress;
   using Records = std::vector<LogRecord>;
   using Lock = std::unique_lock<std::timed_mutex>;
 
@@ -120,7 +120,7 @@ class Session {
 
   const std::unique_ptr<SessionJournal> journal_;
   mutable std::timed_mutex mutex_;
-  std::unique_ptr<Progress> turn_;         // what of the open turn is in the log; null without one
+  std::optional<RecordedTurn> turn_;       // the open one, as far as it is in the log
   std::vector<std::string> pendingBlobs_;  // stored, but no record refers to them yet
   std::vector<std::string> captures_;
   std::map<std::string, std::string> saved_;  // name to blob
