@@ -21,6 +21,7 @@ class Index {
   bool tracks(std::string_view path) const;
   bool tracksBelow(std::string_view folder) const;
   bool isSubmodule(std::string_view path) const;
+  bool hasSubmodules() const { return std::ranges::any_of(entries_, &Entry::submodule); }
 
  private:
   struct Entry {

@@ -17,8 +17,16 @@ namespace {
 // A grant is compared as a text; one that begins like a mark of ours could be taken for another command.
 constexpr std::string_view markStart = "@tarv-";
 
+std::string commandFolder(const shell::ShellRequest& request, std::string_view workspace) {
+  const std::string_view wanted = request.cwd ? text::trim(*request.cwd) : ".";
+  if (wanted == ".") return std::string(workspace);
+  const auto folder = paths::resolveToolPath(workspace, wanted, env::homeDir(), false, paths::PathMode::open);
+  return folder ? *folder : paths::resolve({workspace, wanted});
+}
+
 // The command with everything that decides what it does beside its text.
-std::string commandGrant(const shell::ShellRequest& request, std::string_view workspace) {
+std::string commandGrant(const shell::ShellRequest& request, std::string_view folder,
+                         std::string_view workspace) {
   std::string text = request.command;
   if (text.starts_with(markStart)) return {};
   if (request.profile || request.shell) {
@@ -28,8 +36,6 @@ std::string commandGrant(const shell::ShellRequest& request, std::string_view wo
     text = fmt::format("@tarv-terminal-env:{}:{}:{}::{}", clean ? "clean" : "user", path.size(), path, text);
   }
   if (request.tty) text.insert(0, "@tarv-shell-mode:tty:");
-  const std::string folder =
-      request.cwd ? paths::resolve({workspace, text::trim(*request.cwd)}) : std::string(workspace);
   if (folder != workspace) text = fmt::format("@tarv-folder:{}:{}::{}", folder.size(), folder, text);
   return text;
 }
@@ -44,7 +50,8 @@ CallSubject shellSubject(const ToolCall& call, std::string_view workspace) {
   }
   if (request->action == shell::ShellAction::run) {
     subject.rule = {.names = {"bash", "run_command", "shell"}, .text = request->command, .command = true};
-    subject.grant = commandGrant(*request, workspace);
+    subject.folder = commandFolder(*request, workspace);
+    subject.grant = commandGrant(*request, subject.folder, workspace);
     subject.command = request->command;
   } else {
     subject.rule = {.names = {"terminal", "shell"}, .text = "shell"};
@@ -54,7 +61,7 @@ CallSubject shellSubject(const ToolCall& call, std::string_view workspace) {
   return subject;
 }
 
-CallSubject monitorSubject(const json::Value& arguments) {
+CallSubject monitorSubject(const json::Value& arguments, std::string_view workspace) {
   const auto textOf = [&](std::string_view name) -> std::string_view {
     const std::string* value = json::stringMember(arguments, name);
     return !value || text::equalsIgnoreCase(text::trim(*value), "null") ? std::string_view() : *value;
@@ -73,6 +80,7 @@ CallSubject monitorSubject(const json::Value& arguments) {
                     .refusedAs = {"bash", "run_command", "shell"}};
     if (!command->starts_with(markStart)) subject.grant = *command;
     subject.command = *command;
+    subject.folder = workspace;
     return subject;
   }
   std::string identity;
@@ -128,7 +136,7 @@ Result<CallSubject> describeSubject(const ToolCall& call, const ToolDef* tool, s
   if (!subject.readable) return subject;
   const auto member = [&](std::string_view key) { return json::stringMember(arguments.object(), key); };
 
-  if (name == "monitor") return monitorSubject(arguments.object());
+  if (name == "monitor") return monitorSubject(arguments.object(), workspace);
   if (name == "web_fetch" || name == "install_skill") {
     const std::string* source = member(name == "web_fetch" ? "url" : "source");
     subject.readable = source != nullptr;

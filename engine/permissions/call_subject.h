@@ -18,6 +18,7 @@ struct CallSubject {
   std::string grant;  // the pattern of a grant for exactly this; empty: it can't be granted beyond this call
   std::optional<shell::ShellRequest> shell;  // of a shell call
   std::string command;                       // of a call that starts one
+  std::string folder;                        // where that runs
 };
 
 // `tool` may be null: an MCP tool. InvalidToolArguments: an address that no rule could name.

@@ -3,11 +3,10 @@
 #include <fmt/format.h>
 
 #include "engine/base/digest.h"
-#include "engine/base/env.h"
-#include "engine/base/home.h"
 #include "engine/base/paths.h"
 #include "engine/permissions/approval_request.h"
 #include "engine/permissions/call_subject.h"
+#include "engine/permissions/command_check.h"
 #include "engine/permissions/file_scope.h"
 #include "engine/tools/call_titles.h"
 #include "engine/tools/failure_text.h"
@@ -28,18 +27,43 @@ PermissionDecision failed(std::string text) {
   return {.outcome = PermissionOutcome::policyDenied, .failureText = std::move(text)};
 }
 
-// Whether a call that no rule and no grant settles may run without a person's word.
-std::optional<GrantSource> settledByMode(const ToolDef& tool, const CallSubject& subject,
-                                         PermissionMode mode) {
+constexpr std::string_view gitRefusal =
+    "tarv did not run this git command. It could not run git here with every program this repository's "
+    "config "
+    "names turned off, and plain git could start them. Inspect files with read_file, glob_files or "
+    "grep_files, or "
+    "ask the user to run git themselves.";
+
+std::optional<PermissionDecision> judgeCommand(const CallSubject& subject, std::string_view workspace,
+                                               bool automatic) {
+  if (subject.rule.kind().starts_with("monitor:scheduled:")) return std::nullopt;
+  if (const auto& request = subject.shell) {
+    // Start-up files may have given a name another meaning.
+    if (request->tty || request->shell || request->profile == shell::CommandProfile::user)
+      return std::nullopt;
+    if (request->profile && !automatic) return std::nullopt;
+  }
+  const auto check = permissions::checkCommand(subject.command, subject.folder, workspace);
+  using enum permissions::CommandCheck::Verdict;
+  if (check.verdict == readOnly || (check.verdict == knownSafe && automatic))
+    return allow(GrantSource::autoClassifier);
+  if (automatic && check.reason == permissions::RiskReason::unsafeGit && check.verdict == unsettled)
+    return failed(std::string(gitRefusal));
+  return std::nullopt;
+}
+
+// What the mode says of a call that no rule and no grant settles; nothing: a person has to.
+std::optional<PermissionDecision> judgeByMode(const ToolDef& tool, const CallSubject& subject,
+                                              std::string_view workspace, PermissionMode mode) {
   const bool automatic = mode == PermissionMode::automatic;
-  if (tool.kind == ToolKind::hostTool) return GrantSource::host;
-  if (!subject.command.empty()) return std::nullopt;  // LATER: commands that only read
+  if (tool.kind == ToolKind::hostTool) return allow(GrantSource::host);
+  if (!subject.command.empty()) return judgeCommand(subject, workspace, automatic);
   // What an approved command writes may be read, and the command ended.
-  if (subject.shell && subject.shell->chars.empty()) return GrantSource::autoMode;
-  if (tool.name() == "monitor" && subject.grant.empty()) return GrantSource::autoMode;
-  if (tool.asksOutsideAuto && automatic) return GrantSource::autoMode;
-  if (tool.asksOutsideAuto || tool.needsReview) return std::nullopt;
-  return GrantSource::autoMode;
+  const bool observes =
+      (subject.shell && subject.shell->chars.empty()) || (tool.name() == "monitor" && subject.grant.empty());
+  if (observes || (automatic && tool.asksOutsideAuto) || (!tool.asksOutsideAuto && !tool.needsReview))
+    return allow(GrantSource::autoMode);
+  return std::nullopt;
 }
 
 }  // namespace
@@ -127,7 +151,7 @@ Result<PermissionDecision> SessionPermissions::decideCall(const ToolCall& outer,
   if (rule == RuleAction::allow) return allow(GrantSource::configuredRule);
   if (!subject->readable) return allow(GrantSource::autoMode);
   if (!rule && tool) {
-    if (auto source = settledByMode(*tool, *subject, mode)) return allow(*source);
+    if (auto settled = judgeByMode(*tool, *subject, setup_.workspace, mode)) return std::move(*settled);
   }
 
   Question question{.kind = std::string(subject->rule.kind()),

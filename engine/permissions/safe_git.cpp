@@ -1,0 +1,136 @@
+#include "engine/permissions/safe_git.h"
+
+#include "engine/base/env.h"
+#include "engine/base/files.h"
+#include "engine/base/git.h"
+#include "engine/base/git_config.h"
+#include "engine/base/git_index.h"
+#include "engine/base/paths.h"
+#include "engine/base/text.h"
+
+namespace tarv::permissions {
+namespace {
+
+// What a repository may configure. A section alone: each of its keys. None of these names a program that
+// reading or fetching starts; whatever is not listed counts as one that does.
+constexpr std::string_view harmlessSections[] = {
+    "advice", "alias",   "author", "branch", "color",       "column", "commit", "committer", "format",
+    "gc",     "gui",     "index",  "init",   "maintenance", "merge",  "pack",   "pull",      "push",
+    "rebase", "receive", "rerere", "repack", "safe",        "status", "tag",    "user",
+};
+constexpr std::string_view harmlessKeys[] = {
+    "core.repositoryformatversion",
+    "core.filemode",
+    "core.bare",
+    "core.logallrefupdates",
+    "core.symlinks",
+    "core.ignorecase",
+    "core.precomposeunicode",
+    "core.autocrlf",
+    "core.eol",
+    "core.safecrlf",
+    "core.untrackedcache",
+    "core.preloadindex",
+    "core.quotepath",
+    "core.protecthfs",
+    "core.protectntfs",
+    "core.sharedrepository",
+    "core.compression",
+    "core.whitespace",
+    "core.abbrev",
+    "core.commitgraph",
+    "core.excludesfile",
+    "core.longpaths",
+    "extensions.objectformat",
+    "extensions.refstorage",
+    "extensions.worktreeconfig",
+    "extensions.relativeworktrees",
+    "diff.algorithm",
+    "diff.renames",
+    "diff.colormoved",
+    "diff.context",
+    "diff.mnemonicprefix",
+    "diff.noprefix",
+    "lfs.repositoryformatversion",
+    "lfs.access",
+    "log.date",
+    "log.decorate",
+    "remote.url",
+    "remote.pushurl",
+    "remote.fetch",
+    "remote.push",
+    "remote.tagopt",
+    "remote.prune",
+    "remote.mirror",
+    "remote.gh-resolved",
+};
+
+constexpr std::string_view readHooks[] = {"post-index-change"};
+constexpr std::string_view fetchHooks[] = {"reference-transaction", "pre-auto-gc"};
+
+bool isHarmless(const GitConfigEntry& entry, GitUse use) {
+  if (std::ranges::find(harmlessSections, entry.section) != std::end(harmlessSections)) return true;
+  const std::string name = entry.section + "." + entry.key;
+  if (std::ranges::find(harmlessKeys, name) == std::end(harmlessKeys)) return false;
+  return use == GitUse::read || name != "remote.url" || isPlainRemote(entry.value.value_or(""));
+}
+
+// The repository that git would work in. False: there is something that only git may take for one.
+bool findRepository(std::string_view start, std::optional<git::RepositoryLocation>& repository) {
+  for (std::optional<std::string_view> folder = start; folder; folder = paths::parent(*folder)) {
+    if (fs::exists(fs::here, paths::join({*folder, "HEAD"}))) return false;
+    if (!fs::exists(fs::here, paths::join({*folder, ".git"}))) continue;
+    auto found = git::checkRepositoryAt(*folder);
+    if (!found || !*found) return false;
+    repository = std::move(**found);
+    return true;
+  }
+  return true;
+}
+
+bool hasHook(const git::RepositoryLocation& repository, std::span<const std::string_view> names) {
+  return std::ranges::any_of(names, [&](std::string_view name) {
+    return fs::exists(fs::here, paths::join({repository.commonFolder, "hooks", name}));
+  });
+}
+
+}  // namespace
+
+bool gitStartsOnlyItself(std::string_view folder, GitUse use) {
+  if (env::get("GIT_DIR")) return false;
+  const auto real = paths::realPath(folder);
+  std::optional<git::RepositoryLocation> repository;
+  if (!real || !findRepository(*real, repository)) return false;
+  if (!repository) return true;  // git will say so
+
+  const gitConfig::Loaded config = gitConfig::loadAll(*repository);
+  if (!config.complete) return false;
+  for (const GitConfigEntry& entry : config.entries) {
+    const bool ofUser = entry.layer == GitConfigLayer::system || entry.layer == GitConfigLayer::global;
+    if (!ofUser && !isHarmless(entry, use)) return false;
+  }
+  if (hasHook(*repository, readHooks) || (use == GitUse::fetch && hasHook(*repository, fetchHooks)))
+    return false;
+
+  // Each submodule has a configuration of its own.
+  const GitConfigEntry* format = config.find("extensions", "objectformat");
+  const auto index = git::Index::read(repository->gitFolder, format && format->value == "sha256");
+  return index && !index->hasSubmodules();
+}
+
+bool isPlainRemote(std::string_view remote) {
+  if (remote.empty() || (!text::isLetter(remote[0]) && !text::isDigit(remote[0])))
+    return !remote.starts_with('-');
+  std::size_t length = 0;
+  while (length < remote.size() && (text::isLetter(remote[length]) || text::isDigit(remote[length]) ||
+                                    std::string_view("+-.").find(remote[length]) != std::string_view::npos))
+    ++length;
+  const std::string_view rest = remote.substr(length);
+  if (rest.starts_with("::")) return false;
+  if (!rest.starts_with("://")) return true;
+  return std::ranges::any_of(
+      std::initializer_list<std::string_view>{"file", "git", "ssh", "git+ssh", "ssh+git", "http", "https"},
+      [&](std::string_view scheme) { return text::equalsIgnoreCase(remote.substr(0, length), scheme); });
+}
+
+}  // namespace tarv::permissions

@@ -1,0 +1,21 @@
+// Whether git can be run in a folder without starting a program that the repository names: its configuration
+// and its hooks can name several, also for commands that only read.
+#pragma once
+
+#include <string_view>
+
+namespace tarv::permissions {
+
+enum class GitUse : std::uint8_t {
+  read,   // status, diff, log
+  fetch,  // also talks to the repository's remotes
+};
+
+// The programs of the user's own configuration are trusted. Answers false for whatever can't be read or
+// followed.
+bool gitStartsOnlyItself(std::string_view folder, GitUse use);
+
+// A name, a path or an address of a remote that git reaches without a helper program.
+bool isPlainRemote(std::string_view remote);
+
+}  // namespace tarv::permissions
