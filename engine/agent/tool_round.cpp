@@ -1,69 +1,173 @@
 #include "engine/agent/tool_round.h"
 
+#include "engine/agent/call_groups.h"
+#include "engine/agent/call_result.h"
 #include "engine/agent/turn.h"
-#include "engine/base/clock.h"
+#include "engine/base/trace.h"
 #include "engine/conversation/tool_error.h"
+#include "engine/tools/toolbox.h"
 
 namespace tarv {
+namespace {
 
-Result<std::vector<ToolCall>> ToolRunner::prepare(std::vector<ToolCall> calls, const Conversation&) {
+constexpr std::size_t readersAtOnce = 8;
+
+CallOutcome cancelledCall() {
+  return {.end = ToolOutcome::cancelled, .label = "Cancelled"};
+}
+
+CallOutcome providerOutcome(const ToolCall& call) {
+  return {.run = {.output = ToolOutput::success(call.providerResult.value_or(""))}};
+}
+
+}  // namespace
+
+Result<std::vector<ToolCall>> ToolRunner::prepare(std::vector<ToolCall> calls) {
+  calls_.clear();
+  for (const ToolCall& call : calls) {
+    PlannedCall planned{.call = call, .runs = toolbox::unwrapRunCall(call)};
+    planned.tool = ToolDef::find(setup_.host.tools, planned.runs.name);
+    if (!planned.tool) {  // the toolbox knows what to say of it
+      planned.runs = call;
+      planned.tool = ToolDef::find(setup_.host.tools, call.name);
+    }
+    calls_.push_back(std::move(planned));
+  }
   return calls;
 }
 
-// LATER: admission, parallel groups, guards and results cut to their limit.
-Result<ToolRound> ToolRunner::run(const std::vector<ToolCall>& calls, const CancelToken& cancel) {
+ToolRound ToolRunner::run(const CancelToken& cancel) {
   ToolRound round;
-  const TurnHost& host = setup_.host;
-  const auto tell = [&](const ToolEvent& event) {
-    if (host.toolEvent) host.toolEvent(event);
-  };
-  for (const ToolCall& call : calls) {
-    if (call.providerExecuted) {
-      round.results.push_back({.callId = call.id,
-                               .toolName = call.name,
-                               .output = call.providerResult.value_or(""),
-                               .providerNative = true,
-                               .createdAtMs = clock::nowMs()});
-      continue;
-    }
-    ToolEvent event{
-        .turnId = setup_.turnId, .callId = call.id, .toolName = call.name, .arguments = call.arguments};
-    if (host.describeCall) event.title = host.describeCall(call);
-    round.cancelled = round.cancelled || cancel.cancelled();
-    if (!round.cancelled) tell(event);
-    event.kind = ToolEvent::Kind::ended;
-
-    Result<ToolRunResult> run = fail(Error::UnsupportedTool);
-    if (host.executeTool && !round.cancelled) run = host.executeTool(call, {});
-    if (cancel.cancelled() && (round.cancelled || (!run && run.error() == Error::Cancelled))) {
-      if (!std::exchange(round.cancelled, true)) round.openCall = call.id;
-      event.outcome = ToolOutcome::cancelled;
-      tell(event);
-      continue;
-    }
-
-    ToolResult result{.callId = call.id, .toolName = call.name, .createdAtMs = clock::nowMs()};
-    if (run) {
-      result.output = std::move(run->output.text);
-      result.failed = run->output.failed;
-      result.images = std::move(run->output.images);
-      result.file = run->file;
-      if (!run->displayText.empty()) result.displayOutput = std::move(run->displayText);
-      round.usage.add(run->usage);
-      if (run->wholeFileRead) round.wholeReads.push_back(call.id);
-      if (!run->modelNote.empty())
-        round.notes.push_back({.role = Role::user, .injected = true, .text = std::move(run->modelNote)});
-    } else {
-      result.output = tools::failureResult(call.name, run.error());
-      result.failed = true;
-    }
-    result.outputBytes = result.output.size();
-    event.outcome = result.failed ? ToolOutcome::failed : ToolOutcome::completed;
-    event.text = result.displayOutput.value_or(result.output);
-    tell(event);
-    round.results.push_back(std::move(result));
+  ended_ = 0;
+  while (ended_ < calls_.size() && !round.error) {
+    const Calls next = Calls(calls_).subspan(ended_, countTogether());
+    const auto ran = runTogether(next, cancel, round);
+    if (!ran) round.error = ran.error();
   }
+  if (round.error) closeOpenCalls(round);
   return round;
+}
+
+// Reads come together where nobody may have to be asked in between.
+std::size_t ToolRunner::countTogether() const {
+  const CallGroup group = tools::planParallelGroup(Calls(calls_).subspan(ended_));
+  const auto& mode = setup_.host.permissionMode;
+  const bool asks = !mode || mode() == PermissionMode::ask;
+  if (group.count < 2 || (group.kind == CallGroupKind::readOnly && asks)) return 1;
+  log::trace("tool", "event=parallel_tool_group kind={} calls={}", tools::groupName(group.kind), group.count);
+  return group.count;
+}
+
+Result<> ToolRunner::runTogether(Calls calls, const CancelToken& cancel, ToolRound& round) {
+  std::vector<Admission> admissions;
+  for (const PlannedCall& call : calls) {
+    if (call.call.providerExecuted)
+      admissions.push_back({.answer = providerOutcome(call.call)});
+    else
+      admissions.push_back(TRY(admission_.admit(call, cancel)));
+  }
+  for (std::size_t at = 0; at < calls.size(); ++at) {
+    if (!admissions[at].answer) tell(ToolEvent::Kind::started, calls[at]);
+  }
+
+  std::vector<CallOutcome> outcomes(calls.size());
+  Result<> kept;
+  const auto run = [&](std::size_t at) {
+    Admission& admission = admissions[at];
+    outcomes[at] = admission.answer ? std::move(*admission.answer) : execute(calls[at], admission.permit);
+  };
+  const auto ended = [&](std::size_t at) {
+    const bool cutOff = outcomes[at].end == ToolOutcome::cancelled;
+    if (cutOff && !round.openCall) round.openCall = calls[at].call.id;
+    ++ended_;
+    if (cutOff)
+      tell(ToolEvent::Kind::ended, calls[at], outcomes[at]);
+    else if (auto done = keep(calls[at], std::move(outcomes[at]), round); !done && kept)
+      kept = done;
+  };
+  if (calls.size() == 1) {
+    run(0);
+    ended(0);
+  } else {
+    const bool reads = tools::planParallelGroup(calls).kind == CallGroupKind::readOnly;
+    workers_.run(calls.size(), reads ? readersAtOnce : calls.size(), run, ended);
+  }
+  TRY(kept);
+  return checkCancelled(cancel);
+}
+
+// On any thread.
+CallOutcome ToolRunner::execute(const PlannedCall& planned, const ToolPermit& permit) const {
+  const TurnHost& host = setup_.host;
+  const ToolCall& call = planned.runs;
+  if (permit.cancel.cancelled()) return cancelledCall();
+  if (permit.change) {
+    if (host.capture) host.capture(CaptureMoment::awaitCapture);
+    if (host.captureBeforeTool) host.captureBeforeTool(permit.change->target.path, call.name);
+  }
+  Result<ToolRunResult> run = fail(Error::UnsupportedTool);
+  try {
+    if (host.executeTool) run = host.executeTool(call, permit);
+  } catch (const std::bad_alloc&) {
+    run = fail(Error::OutOfMemory);
+  }
+  if (!run && run.error() == Error::Cancelled && permit.cancel.cancelled()) return cancelledCall();
+  if (!run) return CallOutcome::notRun(tools::failureResult(call.name, run.error()));
+  CallOutcome outcome{.run = std::move(*run)};
+  if (outcome.run.output.failed) outcome.end = ToolOutcome::failed;
+  return outcome;
+}
+
+Result<> ToolRunner::keep(const PlannedCall& call, CallOutcome outcome, ToolRound& round) {
+  const TurnHost& host = setup_.host;
+  auto result = toolResults::finish(call.call, outcome, setup_.options.maxToolResultBytes, host.saveResult);
+  if (!result) {
+    outcome.end = ToolOutcome::failed;
+    tell(ToolEvent::Kind::ended, call, outcome);
+    return fail(result.error());
+  }
+  ToolRunResult& run = outcome.run;
+  for (const std::string& notice : run.notices) {
+    if (host.notice) host.notice(notice, NoticeLevel::info, false);
+  }
+  round.usage.add(run.usage);
+  if (run.wholeFileRead) round.wholeReads.push_back(call.call.id);
+  if (!run.modelNote.empty())
+    round.notes.push_back({.role = Role::user, .injected = true, .text = std::move(run.modelNote)});
+  run.output.text = result->displayOutput.value_or(result->output);
+  tell(ToolEvent::Kind::ended, call, outcome);
+  round.results.push_back(std::move(*result));
+  return {};
+}
+
+// What was known before the round ended is kept; the rest is told as not run.
+void ToolRunner::closeOpenCalls(ToolRound& round) {
+  const bool cancelled = round.error == Error::Cancelled;
+  for (; ended_ < calls_.size(); ++ended_) {
+    const PlannedCall& call = calls_[ended_];
+    if (call.call.providerExecuted)
+      (void)keep(call, providerOutcome(call.call), round);
+    else if (!call.rejection.empty())
+      (void)keep(call, CallOutcome::notRun(call.rejection), round);
+    else
+      tell(ToolEvent::Kind::ended, call,
+           cancelled ? cancelledCall() : CallOutcome{.end = ToolOutcome::failed, .label = "Failed"});
+  }
+}
+
+void ToolRunner::tell(ToolEvent::Kind kind, const PlannedCall& call, const CallOutcome& outcome) const {
+  const TurnHost& host = setup_.host;
+  if (!host.toolEvent) return;
+  ToolEvent event{.kind = kind,
+                  .turnId = setup_.turnId,
+                  .callId = call.call.id,
+                  .toolName = call.runs.name,
+                  .arguments = call.runs.arguments,
+                  .outcome = outcome.end,
+                  .text = outcome.run.output.text,
+                  .commandRecord = outcome.run.output.commandRecord};
+  if (host.describeCall) event.title = host.describeCall(call.runs);
+  host.toolEvent(event);
 }
 
 }  // namespace tarv

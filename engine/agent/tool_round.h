@@ -2,11 +2,14 @@
 #pragma once
 
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
+#include "engine/agent/call_admission.h"
+#include "engine/agent/call_workers.h"
+#include "engine/agent/planned_call.h"
 #include "engine/agent/turn_host.h"
-#include "engine/base/cancel.h"
 #include "engine/conversation/message.h"
 #include "engine/conversation/turn.h"
 
@@ -22,8 +25,8 @@ struct ToolRoundSetup {
 };
 
 struct ToolRound {
-  // Of each call one result, in the order of the calls, also when it was refused or failed. After a cancel
-  // only of those that had ended.
+  // Of each call one result, in the order of the calls, also when it was refused or failed. When an error
+  // ended the round, only of those that had ended before.
   std::vector<ToolResult> results;
   std::vector<ModelMessage> notes;      // for the model, after the results
   std::vector<std::string> wholeReads;  // ids of calls that have shown the model a whole file
@@ -35,24 +38,37 @@ struct ToolRound {
     std::string message;  // for the user
   };
   std::optional<Stop> stop;
-  bool cancelled = false;               // the user's cancel ended the round
-  std::optional<std::string> openCall;  // the id of the call that ran then
+  std::optional<Error> error;           // ended the round, and the turn after it: Cancelled by the user
+  std::optional<std::string> openCall;  // the id of the call that a cancel cut off
 };
 
 // Lives as long as its turn: it remembers what has failed before.
 class ToolRunner {
  public:
-  explicit ToolRunner(const ToolRoundSetup& setup) : setup_(setup) {}
+  explicit ToolRunner(const ToolRoundSetup& setup) : setup_(setup), admission_(setup.host) {}
 
-  // Puts the calls' arguments right and decides which may run. Gives the calls as the conversation and the
-  // session's log are to hold them; nothing has run yet.
-  Result<std::vector<ToolCall>> prepare(std::vector<ToolCall> calls, const Conversation& conversation);
+  // Puts the calls' arguments right. Gives the calls as the conversation and the session's log are to hold
+  // them; nothing has run yet.
+  Result<std::vector<ToolCall>> prepare(std::vector<ToolCall> calls);
 
-  // Runs the calls that prepare() gave. An error ends the turn.
-  Result<ToolRound> run(const std::vector<ToolCall>& calls, const CancelToken& cancel);
+  // Runs what prepare() gave. Leaves no call open at the host.
+  ToolRound run(const CancelToken& cancel);
 
  private:
+  using Calls = std::span<const PlannedCall>;
+
+  std::size_t countTogether() const;
+  Result<> runTogether(Calls calls, const CancelToken& cancel, ToolRound& round);
+  CallOutcome execute(const PlannedCall& call, const ToolPermit& permit) const;
+  Result<> keep(const PlannedCall& call, CallOutcome outcome, ToolRound& round);
+  void closeOpenCalls(ToolRound& round);
+  void tell(ToolEvent::Kind kind, const PlannedCall& call, const CallOutcome& outcome = {}) const;
+
   ToolRoundSetup setup_;
+  CallAdmission admission_;
+  CallWorkers workers_;
+  std::vector<PlannedCall> calls_;  // of the running round
+  std::size_t ended_ = 0;           // of them, from the front
 };
 
 }  // namespace tarv

@@ -87,15 +87,13 @@ Result<TurnDriver::MaybeEnding> TurnDriver::runTools(ModelReply reply, std::stri
   silentSteps_ = isBlank(reply.text) ? silentSteps_ + 1 : 0;
   if (silentSteps_ == 0) turn::breakAnswer(turn_);
   toolInput::normalize(reply.calls, turn_.host.tools);
-  reply.calls = TRY(tools_.prepare(std::move(reply.calls), turn_.messages));
+  reply.calls = TRY(tools_.prepare(std::move(reply.calls)));
   const std::vector<ToolCall> calls = reply.calls;
   turn::keepAnswer(turn_, stepOf(turn_, reply));
   // From here on a crash leaves a trace of the calls.
   if (turn_.host.saveStep) TRY(turn_.host.saveStep(turn_.record));
 
-  auto ran = tools_.run(calls, turn_.cancel);
-  if (!ran && ran.error() == Error::Cancelled) ran = ToolRound{.cancelled = true};
-  ToolRound round = TRY(std::move(ran));
+  ToolRound round = tools_.run(turn_.cancel);
   turn_.usage.add(round.usage);
   if (turn_.host.addUsage && round.usage != TokenUsage()) turn_.host.addUsage(round.usage);
   for (const ToolResult& result : round.results) {
@@ -103,11 +101,11 @@ Result<TurnDriver::MaybeEnding> TurnDriver::runTools(ModelReply reply, std::stri
     const bool whole = std::ranges::find(round.wholeReads, result.callId) != round.wholeReads.end();
     if (call != calls.end()) turn::recordFileTouch(turn_.record.turn.files, *call, result.failed, whole);
   }
-  if (round.cancelled) forgetOpenCalls(round);
+  if (round.error) forgetOpenCalls(round);
   for (const ToolResult& result : round.results) turn_.messages.push_back(history::toolMessage(result));
   for (ModelMessage& note : round.notes) history::append(turn_.messages, std::move(note));
   if (!round.results.empty()) turn_.record.turn.steps.back().results = std::move(round.results);
-  if (round.cancelled) return fail(Error::Cancelled);
+  if (round.error) return fail(*round.error);
 
   if (turn_.host.saveStep) TRY(turn_.host.saveStep(turn_.record));
   if (!promptAfterwards.empty()) turn::tellModel(turn_, std::move(promptAfterwards));

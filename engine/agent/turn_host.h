@@ -11,6 +11,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/base/cancel.h"
 #include "engine/base/credential.h"
 #include "engine/base/error.h"
 #include "engine/config/model_entry.h"
@@ -41,6 +42,13 @@ enum class CaptureMoment : std::uint8_t {
   turnBegins,
   startCapture,  // in the background
   awaitCapture,  // tools may change files only after it
+};
+
+// What a call may use that was allowed to run.
+struct ToolPermit {
+  std::vector<SessionGrant> grants;        // given with the decision; the session knows them already
+  PreparedFileMutation* change = nullptr;  // of write_file and edit_file: exactly what was agreed to
+  CancelToken cancel;                      // the turn's
 };
 
 struct TurnHost {
@@ -75,7 +83,10 @@ struct TurnHost {
   std::function<Result<bool>(std::string_view path)> mayReadInstructions;
   std::function<void(const SessionGrant&)> rememberGrant;
 
-  std::function<Result<ToolRunResult>(const ToolCall&, const std::vector<SessionGrant>&)> executeTool;
+  // Several calls may run at once, each on a thread of its own.
+  std::function<Result<ToolRunResult>(const ToolCall&, const ToolPermit&)> executeTool;
+  // Keeps an output that is too long for the model, and answers the name by which it can read it again.
+  std::function<Result<std::string>(std::string_view text)> saveResult;
 
   // What the user wrote while the turn ran.
   std::function<Result<TakenSteering>(SteeringBoundary)> takeSteering;
@@ -110,6 +121,7 @@ struct TurnHost {
   std::function<Result<>(std::uint64_t turnId, TurnEnd, std::optional<StopReason>)> turnFinished;
 
   std::span<const ToolDef> tools;
+  std::string workspace;               // absolute, without links
   CacheWarmer* cacheWarmer = nullptr;  // both may be null
   RunEventObserver* observer = nullptr;
   bool rendersTerminal = false;  // wants AssistantOutput::Kind::rendered

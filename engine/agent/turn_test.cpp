@@ -37,7 +37,7 @@ struct TestRun {
       if (!recovery.message.empty()) notices.push_back(recovery.message);
     };
     host.executeTool = [this](const ToolCall& call,
-                              const std::vector<SessionGrant>&) -> Result<ToolRunResult> {
+                              const ToolPermit&) -> Result<ToolRunResult> {
       if (duringTool) TRY(duringTool());
       return ToolRunResult{.output = ToolOutput::success("noted " + call.arguments)};
     };
@@ -266,7 +266,7 @@ TEST(Turn, GetsOverAnImageThatTheProviderCannotTake) {
     run.host.modelInfo = [&](std::string_view, bool) -> Result<ModelCapabilities> {
       return ModelCapabilities{.images = sees ? ImageSupport::native : ImageSupport::nonNative};
     };
-    run.host.executeTool = [&](const ToolCall&, const std::vector<SessionGrant>&) -> Result<ToolRunResult> {
+    run.host.executeTool = [&](const ToolCall&, const ToolPermit&) -> Result<ToolRunResult> {
       ToolRunResult result{.output = ToolOutput::success("a picture")};
       result.output.images = {{.base64 = pixel, .mediaType = "image/png"}};
       return result;

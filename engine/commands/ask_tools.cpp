@@ -55,7 +55,7 @@ void AskTools::fill(TurnHost& host, const CancelToken& cancel) {
   host.tools = state_->tools;
   host.permissionMode = [this] { return state_->settings.permissionMode; };
   host.describeCall = [this](const ToolCall& call) { return tools::describeCall(state_->tools, call); };
-  host.executeTool = [this, cancel](const ToolCall& call, const std::vector<SessionGrant>&) {
+  host.executeTool = [this, cancel](const ToolCall& call, const ToolPermit&) {
     return execute(call, cancel);
   };
 }

@@ -6,6 +6,7 @@
 #include "engine/base/json.h"
 #include "engine/base/trace.h"
 #include "engine/base/utf8.h"
+#include "engine/conversation/result_text.h"
 #include "engine/sessions/blobs.h"
 
 namespace tarv::sessions {
@@ -51,11 +52,8 @@ std::string outputPreview(std::string_view output) {
 
 void restoreOutput(const fs::Folder& folder, ToolResult& result) {
   if (result.truncated) {
-    result.output = fmt::format(
-        "<tool_result_preview handle=\"{0}\" stored_bytes=\"{1}\">\n{2}\n</tool_result_preview>\n"
-        "<tool_result_handle>{0}</tool_result_handle>\nFull result is stored outside session JSON. "
-        "Use read_tool_result with this handle to inspect a byte range or literal query.",
-        result.outputHandle, result.storedBytes, result.preview.value_or(""));
+    result.output =
+        toolResults::previewBlock(result.outputHandle, result.storedBytes, result.preview.value_or(""));
     return;
   }
   if (result.output.size() == result.storedBytes) return;

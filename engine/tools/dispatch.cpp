@@ -20,30 +20,6 @@ ToolRunResult refusal(std::string text) {
   return {.output = ToolOutput::failure(std::move(text)), .ran = false};
 }
 
-// For a name that no tool of this run has.
-ToolRunResult unsupported(std::span<const ToolDef> tools, std::string_view name) {
-  const auto answer = [](TwoFormText text) {
-    ToolRunResult result = refusal(std::move(text.text));
-    result.displayText = std::move(text.displayText);
-    return result;
-  };
-  if (name.starts_with("mcp_")) {
-    TwoFormText text = TwoFormText::naming(
-        "{} is not one of the tools in this request. Open it with toolbox to see its arguments, then call "
-        "toolbox with "
-        "run: \"{}\" and those arguments.",
-        name);
-    text.displayText = mcpTitles::titleFromToolName(name).value_or("an MCP tool") +
-                       " wasn't in this request's tools, so tarv didn't run it.";
-    text.displayText[0] = text::toUpper(text.displayText[0]);
-    return answer(std::move(text));
-  }
-  const auto shell = std::ranges::find(tools, ToolKind::command, &ToolDef::kind);
-  if (name == "bash" && shell != tools.end())
-    return refusal(fmt::format("Unsupported tool: bash. Use {} instead.", shell->name()));
-  return answer(TwoFormText::naming("Unsupported tool: {}", name));
-}
-
 bool mayWriteWithoutApproval(const ToolContext& context, const ApprovedTarget& target) {
   return !target.outsideWorkspace ||
          std::ranges::any_of(context.addedFolders, [&](const std::string& folder) {
@@ -96,6 +72,29 @@ Result<ToolRunResult> changeFile(ToolContext& context, const ToolCall& call,
 
 }  // namespace
 
+ToolRunResult unsupportedTool(std::span<const ToolDef> tools, std::string_view name) {
+  const auto answer = [](TwoFormText text) {
+    ToolRunResult result = refusal(std::move(text.text));
+    result.displayText = std::move(text.displayText);
+    return result;
+  };
+  if (name.starts_with("mcp_")) {
+    TwoFormText text = TwoFormText::naming(
+        "{} is not one of the tools in this request. Open it with toolbox to see its arguments, then call "
+        "toolbox with "
+        "run: \"{}\" and those arguments.",
+        name);
+    text.displayText = mcpTitles::titleFromToolName(name).value_or("an MCP tool") +
+                       " wasn't in this request's tools, so tarv didn't run it.";
+    text.displayText[0] = text::toUpper(text.displayText[0]);
+    return answer(std::move(text));
+  }
+  const auto shell = std::ranges::find(tools, ToolKind::command, &ToolDef::kind);
+  if (name == "bash" && shell != tools.end())
+    return refusal(fmt::format("Unsupported tool: bash. Use {} instead.", shell->name()));
+  return answer(TwoFormText::naming("Unsupported tool: {}", name));
+}
+
 std::optional<std::string> checkAvailability(ToolContext& context, const ToolCall& call) {
   if (call.name == "vision" && !context.vision) return "Unsupported tool: vision";
   const ToolDef* tool = ToolDef::find(context.tools, call.name);
@@ -119,7 +118,7 @@ Result<ToolRunResult> dispatchCall(ToolContext& context, const ToolCall& call,
   context.modelNote.clear();
   context.receipt.reset();
   const ToolDef* tool = ToolDef::find(context.tools, call.name);
-  if (!tool) return unsupported(context.tools, call.name);
+  if (!tool) return unsupportedTool(context.tools, call.name);
   if (auto unavailable = checkAvailability(context, call)) return refusal(std::move(*unavailable));
 
   auto request = tool->parse(context, call.arguments);

@@ -25,6 +25,9 @@ struct FileMutationAuthority {
 // Why the tool can't run in this context at all, as a text for the model.
 std::optional<std::string> checkAvailability(ToolContext& context, const ToolCall& call);
 
+// The answer to a call of a tool that is none of these.
+ToolRunResult unsupportedTool(std::span<const ToolDef> tools, std::string_view name);
+
 // Runs one call with the tools of the context. Whatever the model can act on is an output; errors end the
 // call without one: Cancelled, LiveToolAuthorityUnavailable, failures of the machine.
 Result<ToolRunResult> dispatchCall(ToolContext& context, const ToolCall& call,

@@ -45,7 +45,7 @@ void run(std::size_t resultBytes, sessions::Session* session) {
   TurnHost host;
   host.tools = tools;
   host.runtimeContext = [] { return turnContext::runtimeContext({.workspace = "."}); };
-  host.executeTool = [&](const ToolCall&, const std::vector<SessionGrant>&) -> Result<ToolRunResult> {
+  host.executeTool = [&](const ToolCall&, const ToolPermit&) -> Result<ToolRunResult> {
     return ToolRunResult{.output = ToolOutput::success(std::string(resultBytes, 'x'))};
   };
   if (session) {

@@ -1,0 +1,110 @@
+#include "engine/agent/call_admission.h"
+
+#include "engine/base/trace.h"
+#include "engine/conversation/tool_context.h"
+#include "engine/conversation/tool_error.h"
+#include "engine/permissions/decision.h"
+#include "engine/tools/call_titles.h"
+#include "engine/tools/dispatch.h"
+
+namespace tarv {
+namespace {
+
+Admission notRun(CallOutcome outcome) {
+  return {.answer = std::move(outcome)};
+}
+
+// The same change of the same file, however its arguments were written.
+std::string fingerprint(const FileMutationRequest& request, const ApprovedTarget& target) {
+  digest::Sha256 sum;
+  const auto add = [&](std::string_view text) {
+    sum.update(std::to_string(text.size())).update(":").update(text);
+  };
+  add(request.edit ? "edit" : "write");
+  add(target.path);
+  add(request.content);
+  for (const EditReplacement& replacement : request.replacements) {
+    add(replacement.oldText);
+    add(replacement.newText);
+    add(replacement.all ? "all" : "one");
+  }
+  const digest::Bytes32 bytes = sum.finish();
+  return {bytes.begin(), bytes.end()};
+}
+
+}  // namespace
+
+PermissionMode CallAdmission::mode() const {
+  return host_.permissionMode ? host_.permissionMode() : PermissionMode::ask;
+}
+
+Result<Admission> CallAdmission::admit(const PlannedCall& planned, const CancelToken& cancel) {
+  const ToolCall& call = planned.runs;
+  TRY(checkCancelled(cancel));
+  if (!planned.rejection.empty()) return notRun(CallOutcome::notRun(planned.rejection));
+  if (!planned.tool)
+    return notRun({.run = tools::unsupportedTool(host_.tools, call.name), .end = ToolOutcome::failed});
+  for (const auto* check : {&host_.admitTool, &host_.toolAvailable}) {
+    if (!*check) continue;
+    if (auto refusal = (*check)(call)) return notRun(CallOutcome::notRun(std::move(*refusal)));
+  }
+  if (tools::isFileMutationTool(call.name)) return admitChange(call, *planned.tool, cancel);
+  if (!host_.decidePermission) return Admission{.permit = {.cancel = cancel}};
+  return judge(call, host_.decidePermission(call, mode()), cancel);
+}
+
+// The user agrees to what will become of the file, not to a wish.
+Result<Admission> CallAdmission::admitChange(const ToolCall& call, const ToolDef& tool,
+                                             const CancelToken& cancel) {
+  if (!host_.decideMutation) return Admission{.permit = {.cancel = cancel}};  // the host's own right must do
+  ToolContext context;
+  context.callId = call.id;
+  context.toolName = call.name;
+  context.workspaceRoot = host_.workspace;
+  context.tools = host_.tools;
+  auto request = tool.parse(context, call.arguments);
+  if (!request)
+    return notRun({.run = {.output = std::move(request.error()), .ran = false}, .end = ToolOutcome::failed});
+  if (auto mistake = (*request)->check(context)) return notRun(CallOutcome::notRun(std::move(*mistake)));
+
+  const FileMutationRequest& wish = *(*request)->fileMutation();
+  // Nobody has agreed yet that the model may read a file elsewhere.
+  const auto target = workspaceTarget::resolve(host_.workspace, wish.path, !wish.edit);
+  auto change =
+      fileMutation::prepare(call, wish, host_.workspace, nullptr, target && !target->outsideWorkspace);
+  if (!change) {
+    const fileMutation::Refusal& refusal = change.error();
+    return notRun(CallOutcome::notRun(
+        refusal.error == Error::None ? refusal.text : tools::failureResult(call.name, refusal.error)));
+  }
+  const std::string mark = fingerprint(wish, (*change)->target);
+  if (refusedChanges_.contains(mark))
+    return judge(call, PermissionDecision{.outcome = PermissionOutcome::deny}, cancel);
+
+  auto decision = host_.decideMutation(call, **change, mode());
+  if (decision && decision->outcome == PermissionOutcome::deny &&
+      decision->reason() == DenialReason::userDenied)
+    refusedChanges_.insert(mark);
+  Admission admission = TRY(judge(call, std::move(decision), cancel));
+  if (admission.answer) return admission;
+  admission.change = std::move(*change);
+  admission.permit.change = admission.change.get();
+  return admission;
+}
+
+Result<Admission> CallAdmission::judge(const ToolCall& call, Result<PermissionDecision> decision,
+                                       const CancelToken& cancel) {
+  TRY(checkCancelled(cancel));
+  if (!decision) return notRun(CallOutcome::notRun(tools::failureResult(call.name, decision.error())));
+  if (decision->allowed())
+    return Admission{.permit = {.grants = std::move(decision->grants), .cancel = cancel}};
+  const DenialReason reason = decision->reason();
+  log::trace("tool", "event=permission_denied call={} tool={} reason={}", call.id, call.name,
+             permissions::denialReasonName(reason));
+  std::string text = decision->failureText.empty() ? permissions::writeDenialResult(call.name, *decision)
+                                                   : std::move(decision->failureText);
+  return notRun(CallOutcome::notRun(std::move(text), ToolOutcome::denied,
+                                    std::string(permissions::denialLabel(reason))));
+}
+
+}  // namespace tarv

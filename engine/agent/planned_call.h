@@ -1,0 +1,31 @@
+// A tool call on its way from the model's reply to its result: what the phases of a tool round hand on.
+#pragma once
+
+#include <string>
+
+#include "engine/conversation/tool_def.h"
+#include "engine/conversation/tool_output.h"
+#include "engine/conversation/turn_events.h"
+
+namespace tarv {
+
+struct PlannedCall {
+  ToolCall call;                  // as the conversation holds it
+  ToolCall runs;                  // what it comes to: the tool behind a toolbox call
+  const ToolDef* tool = nullptr;  // of `runs`; null when this run has no such tool
+  std::string rejection;          // the result of a call that can't run as it is; else empty
+};
+
+struct CallOutcome {
+  ToolRunResult run;
+  ToolOutcome end = ToolOutcome::completed;
+  std::string label;  // what the user is told of the end: "Denied", "Cancelled"; may be empty
+
+  static CallOutcome notRun(std::string text, ToolOutcome end = ToolOutcome::failed, std::string label = {}) {
+    return {.run = {.output = ToolOutput::failure(std::move(text)), .ran = false},
+            .end = end,
+            .label = std::move(label)};
+  }
+};
+
+}  // namespace tarv

@@ -1,0 +1,166 @@
+// Tool calls of one reply, with a host that only notes what happens.
+#include "engine/agent/tool_round.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include "engine/agent/turn.h"
+#include "engine/base/test_folder.h"
+#include "engine/permissions/decision.h"
+#include "engine/shell/rows.h"
+#include "engine/tools/rows.h"
+
+namespace tarv {
+namespace {
+
+const std::array tools{toolRows::readFile, toolRows::editFile, toolRows::writeFile, toolRows::shell()};
+
+ToolCall call(std::string id, std::string name, std::string arguments = "{}") {
+  return {.id = std::move(id), .name = std::move(name), .arguments = std::move(arguments)};
+}
+
+struct Round {
+  Round() {
+    host.tools = tools;
+    host.workspace = folder.path();
+    host.permissionMode = [] { return PermissionMode::automatic; };
+    host.executeTool = [this](const ToolCall& call, const ToolPermit&) -> Result<ToolRunResult> {
+      {
+        std::lock_guard lock(mutex);
+        ran.push_back(call.id);
+        mostAtOnce = std::max(mostAtOnce, ++running);
+      }
+      Result<ToolRunResult> result = execute ? execute(call) : answer("did " + call.id);
+      std::lock_guard lock(mutex);
+      --running;
+      return result;
+    };
+    host.toolEvent = [this](const ToolEvent& event) {
+      if (event.kind == ToolEvent::Kind::ended) ends[event.callId] = event.outcome;
+    };
+  }
+
+  static ToolRunResult answer(std::string text) { return {.output = ToolOutput::success(std::move(text))}; }
+
+  ToolRound run(std::vector<ToolCall> calls) {
+    EXPECT_TRUE(runner.prepare(std::move(calls)));
+    return runner.run(cancel.token());
+  }
+
+  TestFolder folder;
+  TurnHost host;
+  TurnOptions options;
+  CancelSource cancel;
+  std::function<Result<ToolRunResult>(const ToolCall&)> execute;
+  std::map<std::string, ToolOutcome> ends;
+  std::vector<std::string> ran;
+  int running = 0, mostAtOnce = 0;
+  std::mutex mutex;
+  ToolRunner runner{{.host = host, .options = options, .turnId = 1}};
+};
+
+std::vector<std::string> outputs(const ToolRound& round) {
+  std::vector<std::string> all;
+  for (const ToolResult& result : round.results) all.push_back(result.output);
+  return all;
+}
+
+TEST(ToolRound, ReadsTogetherAndChangesOneByOne) {
+  Round round;
+  std::atomic<int> reading = 0;
+  round.execute = [&](const ToolCall& call) -> Result<ToolRunResult> {
+    if (call.name != "read_file") {
+      EXPECT_EQ(round.running, 1) << call.id;
+    } else if (++reading; call.id < "r04") {  // the first ones wait for each other
+      while (reading < 4) std::this_thread::yield();
+    }
+    return Round::answer(call.id);
+  };
+  std::vector<ToolCall> calls;
+  std::vector<std::string> ids;
+  for (int i = 0; i < 20; ++i) {
+    const bool change = i >= 10 && i < 13;
+    ids.push_back(fmt::format("{}{:02}", change ? "s" : "r", i));
+    calls.push_back(call(ids.back(), change ? "shell" : "read_file"));
+  }
+  EXPECT_EQ(outputs(round.run(calls)), ids);
+  EXPECT_GE(round.mostAtOnce, 4);
+  EXPECT_LE(round.mostAtOnce, 8);
+
+  // Where the user may be asked about each, one after the other.
+  round.host.permissionMode = [] { return PermissionMode::ask; };
+  round.mostAtOnce = 0;
+  EXPECT_EQ(outputs(round.run(calls)), ids);
+  EXPECT_EQ(round.mostAtOnce, 1);
+}
+
+TEST(ToolRound, RunsNothingThatWasNotAdmitted) {
+  Round round;
+  int asked = 0;
+  round.host.decidePermission = [&](const ToolCall& call, PermissionMode) -> Result<PermissionDecision> {
+    if (call.id == "unsure") return fail(Error::InputOutput);
+    return PermissionDecision{.outcome = call.id == "yes" ? PermissionOutcome::once
+                                                          : PermissionOutcome::policyDenied};
+  };
+  round.host.decideMutation = [&](const ToolCall&, const PreparedFileMutation& change,
+                                  PermissionMode) -> Result<PermissionDecision> {
+    ++asked;
+    EXPECT_EQ(change.after, "new");
+    return PermissionDecision{.outcome = PermissionOutcome::deny};
+  };
+  const std::string change = R"({"path":"a.txt","content":"new"})";
+  const ToolRound result =
+      round.run({call("no", "shell"), call("yes", "read_file"), call("unsure", "shell"),
+                 call("change", "write_file", change), call("again", "write_file", change),
+                 call("unknown", "fly"), call("broken", "write_file", R"({"path":7})")});
+  EXPECT_EQ(round.ran, std::vector<std::string>{"yes"});
+  EXPECT_EQ(asked, 1) << "a refused change is not asked about again";
+  ASSERT_EQ(result.results.size(), 7u);
+  for (const ToolResult& one : result.results) EXPECT_EQ(one.failed, one.callId != "yes") << one.output;
+  EXPECT_TRUE(result.results[0].output.contains("policy_denied"));
+  EXPECT_EQ(result.results[4].output, result.results[3].output);
+  EXPECT_EQ(result.results[5].output, "Unsupported tool: fly");
+  EXPECT_EQ(round.ends["no"], ToolOutcome::denied);
+  EXPECT_EQ(round.ends["broken"], ToolOutcome::failed);
+}
+
+TEST(ToolRound, ACancelLeavesNoCallOpen) {
+  Round round;
+  round.execute = [&](const ToolCall& call) -> Result<ToolRunResult> {
+    if (call.id == "1") return Round::answer("done");
+    round.cancel.cancel();
+    return fail(Error::Cancelled);
+  };
+  const ToolRound result = round.run({call("1", "shell"), call("2", "shell"), call("3", "shell")});
+  EXPECT_EQ(result.error, Error::Cancelled);
+  EXPECT_EQ(outputs(result), std::vector<std::string>{"done"});
+  EXPECT_EQ(result.openCall, "2");
+  EXPECT_EQ(round.ran.size(), 2u);
+  EXPECT_EQ(round.ends["1"], ToolOutcome::completed);
+  EXPECT_EQ(round.ends["2"], ToolOutcome::cancelled);
+  EXPECT_EQ(round.ends["3"], ToolOutcome::cancelled);
+}
+
+TEST(ToolRound, LongResultsAreCutAndKept) {
+  Round round;
+  std::string saved;
+  round.host.saveResult = [&](std::string_view text) -> Result<std::string> {
+    saved = text;
+    return "result-1.txt";
+  };
+  const std::string whole = "begin" + std::string(20000, 'x') + "end";
+  round.execute = [&](const ToolCall&) -> Result<ToolRunResult> { return Round::answer(whole); };
+  const ToolRound result = round.run({call("1", "read_file"), call("2", "shell")});
+  EXPECT_EQ(result.results[0].output, whole);
+  const ToolResult& cut = result.results[1];
+  EXPECT_EQ(saved, whole);
+  EXPECT_EQ(cut.outputHandle, "result-1.txt");
+  EXPECT_LE(cut.output.size(), 16384u);
+  EXPECT_GE(cut.output.size(), 16300u);
+  EXPECT_TRUE(cut.output.contains("begin") && cut.output.contains("end\n</tool_result_preview>"))
+      << cut.output;
+  EXPECT_EQ(cut.storedBytes, whole.size());
+}
+
+}  // namespace
+}  // namespace tarv
