@@ -200,9 +200,6 @@ class DefinitionReader {
   }
 
   Result<> readHeader(const std::string& name, const json::Value& value) {
-    constexpr std::string_view reserved[] = {"host",           "authorization", "content-type",
-                                             "content-length", "accept",        "accept-encoding",
-                                             "user-agent",     "connection",    "transfer-encoding"};
     const auto isToken = [](char c) {
       return text::isLetter(c) || text::isDigit(c) ||
              std::string_view("!#$%&'*+-.^_`|~").find(c) != std::string_view::npos;
@@ -210,7 +207,7 @@ class DefinitionReader {
     const auto isName = [&](std::string_view other) { return text::equalsIgnoreCase(name, other); };
     if (name.size() > 64) return fail(Error::LimitExceeded);
     if (name.empty() || !std::ranges::all_of(name, isToken)) return fail(Error::InvalidHeaderName);
-    if (std::ranges::any_of(reserved, isName)) return fail(Error::ReservedHeader);
+    if (providers::isReservedHeaderName(name)) return fail(Error::ReservedHeader);
     if (std::ranges::any_of(out_.headers, isName, &HeaderBinding::name)) return fail(Error::DuplicateField);
 
     if (!value.object()) return fail(Error::InvalidHeader);
@@ -272,6 +269,13 @@ Result<> providers::validateProviderId(std::string_view id) {
     if (text::equalsIgnoreCase(id, own)) return fail(Error::ReservedProviderId);
   }
   return {};
+}
+
+bool providers::isReservedHeaderName(std::string_view name) {
+  constexpr std::string_view reserved[] = {"host",           "authorization", "content-type",
+                                           "content-length", "accept",        "accept-encoding",
+                                           "user-agent",     "connection",    "transfer-encoding"};
+  return std::ranges::any_of(reserved, [name](auto other) { return text::equalsIgnoreCase(name, other); });
 }
 
 Result<ConfiguredProvider> providers::parseDefinition(std::string_view id, const json::Value& value,

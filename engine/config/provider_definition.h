@@ -27,6 +27,9 @@ namespace providers {
 // Errors: LimitExceeded, InvalidProviderId, ReservedProviderId.
 Result<> validateProviderId(std::string_view id);
 
+// Headers that the HTTP client sets itself, in any case.
+bool isReservedHeaderName(std::string_view name);
+
 // One definition; `mod` is null for settings.json.
 Result<ConfiguredProvider> parseDefinition(std::string_view id, const json::Value& value,
                                            const ModSource* mod, ConfigPath& path);
