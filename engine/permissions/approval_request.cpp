@@ -6,6 +6,7 @@
 #include "engine/base/json.h"
 #include "engine/base/text.h"
 #include "engine/permissions/file_scope.h"
+#include "engine/permissions/shell_commands.h"
 #include "engine/tools/arguments.h"
 #include "engine/tools/call_titles.h"
 #include "engine/tools/mutation.h"
@@ -56,7 +57,8 @@ std::string commandBody(const shell::ShellRequest& request) {
 ApprovalRequest describeApproval(const ToolCall& call, const ToolDef* tool, const CallSubject& subject) {
   ApprovalRequest request;
   if (subject.shell && !subject.command.empty()) {
-    request.title = "shell.run " + text::truncateWithEllipsis(subject.command, maxCommandTitleBytes);
+    request.title = "shell.run " + text::truncateWithEllipsis(subject.command, maxCommandTitleBytes) +
+                    shell::riskNotes("shell", subject.command);
     request.body = commandBody(*subject.shell);
     if (subject.shell->cwd) request.explanation = "In " + terminal::sanitized(*subject.shell->cwd);
     return request;

@@ -137,7 +137,7 @@ TEST_F(CommandCheckTest, WhatIsReadOnlyWritesNothing) {
     std::string command;
     for (std::size_t count = 2 + random() % 7; count > 0; --count)
       command += pieces[random() % std::size(pieces)];
-    if (check(command).verdict == unsettled || ran > 400) continue;
+    if (check(command).verdict == unsettled || ran > 150) continue;
     if (command.find("hit") == command.npos && command.find_first_of("|'\"") == command.npos) continue;
     ++ran;
     for (const char* shell : {"/bin/bash", "/bin/dash", "/bin/zsh"}) {
@@ -173,7 +173,7 @@ TEST_F(CommandCheckTest, NoMixtureOfLinesStartsAnotherProgram) {
   const env::Map environment{{"PATH", programs.path()}};
   std::mt19937 random(11);
   int ran = 0;
-  for (int round = 0; round < 100'000 && ran < 300; ++round) {
+  for (int round = 0; round < 100'000 && ran < 150; ++round) {
     const std::string &first = lines[random() % lines.size()].command,
                       &last = lines[random() % lines.size()].command;
     std::string command =

@@ -1,15 +1,13 @@
 #include "engine/permissions/command_tables.h"
 
-#include "engine/base/text.h"
+#include "engine/permissions/word_tests.h"
 
 namespace tarv::permissions {
 namespace {
 
 using Names = std::initializer_list<std::string_view>;
 
-bool isOneOf(std::string_view word, Names names) {
-  return std::ranges::find(names, word) != names.end();
-}
+using shell::isOneOf;
 
 // A decimal number without sign, at most `most`.
 bool isCount(std::string_view text, unsigned least, unsigned most) {

@@ -2,6 +2,7 @@
 
 #include "engine/base/text.h"
 #include "engine/config/base_url.h"
+#include "engine/permissions/word_tests.h"
 
 namespace tarv::permissions {
 namespace {
@@ -86,11 +87,7 @@ bool patternMatches(std::string_view pattern, std::string_view subject) {
 }
 
 bool isPlainShellCommand(std::string_view text, bool allowWildcards) {
-  const std::string_view first = text.substr(0, text.find_first_of(" \t"));
-  const std::size_t equals = first.find('=');
-  if (equals != first.npos && equals > 0 && !text::isDigit(first[0]) &&
-      std::ranges::all_of(first.substr(0, equals), text::isWordChar))
-    return false;
+  if (!shell::assignedName(text.substr(0, text.find_first_of(" \t"))).empty()) return false;
   bool inWord = false;
   for (std::size_t i = 0; i < text.size(); ++i) {
     const char c = text[i];

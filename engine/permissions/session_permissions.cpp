@@ -7,6 +7,7 @@
 #include "engine/permissions/approval_request.h"
 #include "engine/permissions/call_subject.h"
 #include "engine/permissions/command_check.h"
+#include "engine/permissions/command_parts.h"
 #include "engine/permissions/file_scope.h"
 #include "engine/tools/call_titles.h"
 #include "engine/tools/failure_text.h"
@@ -146,6 +147,8 @@ Result<PermissionDecision> SessionPermissions::decideCall(const ToolCall& outer,
     return text ? Result<PermissionDecision>(failed(text->text)) : fail(subject.error());
   }
 
+  if (subject->rule.command && !setup_.rules.empty())
+    subject->rule.parts = permissions::commandParts(subject->rule.text);
   const auto rule = permissions::evaluateRules(setup_.rules, subject->rule);
   if (rule == RuleAction::deny) return PermissionDecision{.outcome = PermissionOutcome::policyDenied};
   if (rule == RuleAction::allow) return allow(GrantSource::configuredRule);

@@ -96,6 +96,45 @@ TEST_F(SessionPermissionsTest, ReadOnlyRunsHaveNoFullAccess) {
   EXPECT_EQ(run("make", fullMode), policyDenied);
 }
 
+TEST_F(SessionPermissionsTest, AForbiddenCommandIsFoundWhereverItStands) {
+  setup.rules = {{"bash", "*", RuleAction::allow}, {"bash", "rm *", RuleAction::deny}};
+  for (const char* command : {"rm -rf x",
+                              "rm  -rf x",
+                              "cd . && rm x",
+                              "ls; rm x",
+                              "ls |rm x",
+                              "ls\nrm x",
+                              "(rm x)",
+                              "{ rm x; }",
+                              "r\\m x",
+                              "'rm' x",
+                              "/bin/rm x",
+                              "\\rm x",
+                              "A=1 rm x",
+                              "echo $(rm x)",
+                              "echo \"a $(ls; rm x)\"",
+                              "echo `rm x`",
+                              "cat <(rm x)",
+                              "if ls; then rm x; fi",
+                              "! rm x",
+                              "sudo rm x",
+                              "sudo -u root -- rm x",
+                              "env A=1 rm x",
+                              "ls | xargs -n 1 rm -f",
+                              "find . -exec rm {} \\;",
+                              "sh -c 'rm x'",
+                              "sudo bash -lc \"ls && rm x\"",
+                              "eval rm x",
+                              "eval 'r''m x'",
+                              "> out rm x",
+                              "r\\\nm x",
+                              "timeout 5 rm x",
+                              "echo ${a:-$(rm x)}"})
+    EXPECT_EQ(run(command, autoMode), policyDenied) << command;
+  for (const char* command : {"ls x", "echo 'rm x'", "grep rm x", "rmdir x", "echo rm x"})
+    EXPECT_EQ(run(command, autoMode), once) << command;
+}
+
 TEST_F(SessionPermissionsTest, FileChanges) {
   answerWith(ApprovalAnswer::session);
   setup.rules = {{"edit", "secrets/**", RuleAction::deny}, {"edit", "*.lock", RuleAction::ask}};

@@ -1,0 +1,24 @@
+// Small questions about a word of a command.
+#pragma once
+
+#include <algorithm>
+#include <initializer_list>
+#include <string_view>
+
+#include "engine/base/text.h"
+
+namespace tarv::shell {
+
+inline bool isOneOf(std::string_view word, std::initializer_list<std::string_view> names) {
+  return std::ranges::find(names, word) != names.end();
+}
+
+// The variable that NAME=value sets; empty for other words.
+inline std::string_view assignedName(std::string_view word) {
+  const std::string_view name = word.substr(0, std::min(word.find('='), word.size()));
+  const bool valid = !name.empty() && name.size() < word.size() && !text::isDigit(name[0]) &&
+                     std::ranges::all_of(name, text::isWordChar);
+  return valid ? name : std::string_view();
+}
+
+}  // namespace tarv::shell
