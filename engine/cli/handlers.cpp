@@ -4,6 +4,7 @@
 #include "engine/cli/run.h"
 #include "engine/cli/slack.h"
 #include "engine/commands/ask.h"
+#include "engine/commands/permissions.h"
 
 namespace tarv::cli {
 namespace {
@@ -12,6 +13,7 @@ constexpr std::pair<Command, CommandHandler> handlers[] = {
     {Command::help, runHelp},
     {Command::ask, runAsk},
     {Command::completion, runCompletion},
+    {Command::permissions, runPermissions},
     {Command::slack, runSlack},
 };
 

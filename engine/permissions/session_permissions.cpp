@@ -78,7 +78,15 @@ struct SessionPermissions::Question {
   std::function<ApprovalRequest()> describe;
 };
 
-SessionPermissions::SessionPermissions(PermissionSetup setup) : setup_(std::move(setup)) {}
+PermissionSetup SessionPermissions::completed(PermissionSetup setup) {
+  if (!setup.readOnly) return setup;
+  for (const char* tool : {"edit", "bash", "shell", "terminal", "monitor", "subagent", "install_skill",
+                           "ask_user_question", "mcp_*"})
+    setup.rules.push_back({tool, "*", RuleAction::deny});
+  return setup;
+}
+
+SessionPermissions::SessionPermissions(PermissionSetup setup) : setup_(completed(std::move(setup))) {}
 
 void SessionPermissions::remember(const SessionGrant& grant) {
   std::lock_guard lock(mutex_);

@@ -22,11 +22,11 @@ namespace tarv {
 struct PreparedFileMutation;
 
 struct PermissionSetup {
-  std::vector<PermissionRule> rules;  // in their order
+  std::vector<PermissionRule> rules;  // in their order: the workspace's, or the user's where it has none
   std::string workspace;              // absolute, without links
   std::vector<std::string> addedFolders;
   std::span<const ToolDef> tools;
-  bool readOnly = false;   // TARV_READ_ONLY: full access counts as ask
+  bool readOnly = false;   // TARV_READ_ONLY is 1: nothing may change anything, full access or not
   std::string controlDir;  // which no file tool writes; may be empty
   // Puts the question to whoever answers for this session. Empty: nobody does.
   std::function<Result<ApprovalDecision>(const ApprovalRequest&, const ToolCall&)> ask;
@@ -51,6 +51,7 @@ class SessionPermissions {
 
  private:
   struct Question;
+  static PermissionSetup completed(PermissionSetup setup);
   Result<PermissionDecision> settle(const Question& question, const ToolCall& call);
   bool granted(const Question& question) const;
 

@@ -92,8 +92,14 @@ TEST_F(SessionPermissionsTest, OnceIsOnceAndARefusalIsTheUsers) {
 
 TEST_F(SessionPermissionsTest, ReadOnlyRunsHaveNoFullAccess) {
   setup.readOnly = true;
-  setup.rules = {{"bash", "*", RuleAction::deny}};
-  EXPECT_EQ(run("make", fullMode), policyDenied);
+  setup.rules = {{"*", "*", RuleAction::allow}};
+  for (const auto mode : {askMode, autoMode, fullMode}) {
+    EXPECT_EQ(run("ls", mode), policyDenied);
+    EXPECT_EQ(edit("a.txt", mode), policyDenied);
+  }
+  EXPECT_EQ(
+      permissions().decideCall({.name = "read_file", .arguments = R"({"path":"a"})"}, fullMode)->outcome,
+      once);
 }
 
 TEST_F(SessionPermissionsTest, AForbiddenCommandIsFoundWhereverItStands) {

@@ -1,0 +1,24 @@
+// What `tarv permissions` prints: the mode, the configured rules and what is wrong with them, the session's
+// grants.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "engine/config/permission_types.h"
+#include "engine/conversation/permission.h"
+
+namespace tarv::permissions {
+
+struct PermissionsReport {
+  std::string workspace;
+  PermissionMode mode = PermissionMode::automatic;
+  std::vector<PermissionRule> rules;
+  std::vector<SessionGrant> grants;
+  bool runtimeGrants = false;  // the grants are those of a running session
+};
+
+std::string formatReport(const PermissionsReport& report);  // whole lines
+std::string reportAsJson(const PermissionsReport& report);  // without a line feed
+
+}  // namespace tarv::permissions
