@@ -1,0 +1,110 @@
+#include "src/ui/app.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "src/ui/task.h"
+#include "src/ui/test_app.h"
+
+namespace tarv::ui {
+namespace {
+
+using testing::ElementsAre;
+
+struct Counter {
+  int count = 0;
+  WeakEntity<Counter> self;
+};
+struct Reached {
+  int count;
+};
+
+Entity<Counter> make_counter(App& app) {
+  return app.create<Counter>([](Context<Counter>& cx) { return Counter{0, cx.weak()}; });
+}
+
+TEST(App, AnUpdateTellsItsWatchersOnceAndAfterwards) {
+  TestApp test;
+  const auto counter = make_counter(test.app);
+  std::vector<int> seen;
+  auto watch = test.app.observe(counter, [&](App&) { seen.push_back(counter.read().count); });
+  const auto events =
+      test.app.subscribe<Reached>(counter, [&](const Reached& event, App&) { seen.push_back(-event.count); });
+  counter.update(test.app, [](Counter& self, Context<Counter>& cx) {
+    cx.notify();
+    self.count = 1;
+    cx.emit(Reached{7});
+    cx.notify();
+    self.count = 2;
+  });
+  EXPECT_THAT(seen, ElementsAre(2, -7));
+  watch = nullptr;
+  counter.update(test.app, [](Counter&, Context<Counter>& cx) { cx.notify(); });
+  EXPECT_EQ(seen.size(), 2U);
+}
+
+TEST(App, AnEntityKnowsItselfWhileItIsMadeAndDiesWithItsLastHandle) {
+  TestApp test;
+  auto counter = make_counter(test.app);
+  const WeakEntity<Counter> weak = counter.read().self;
+  EXPECT_EQ(*weak.lock(), counter);
+  counter = {};
+  EXPECT_FALSE(weak.lock());
+}
+
+TEST(App, NestedUpdatesOfOneEntityEndTheProgram) {
+  TestApp test;
+  const auto counter = make_counter(test.app);
+  EXPECT_DEATH(counter.update(test.app,
+                              [&](Counter&, Context<Counter>& cx) {
+                                counter.update(cx, [](Counter&, Context<Counter>&) {});
+                              }),
+               "within its own update");
+}
+
+TEST(Task, WaitsComputesAndIsCancelledWithItsHandle) {
+  TestApp test;
+  App& app = test.app;
+  std::vector<int> seen;
+  const Channel<int> channel(app);
+  auto reader = start_task(app, [&, channel]() -> Task<> {
+    while (const auto value = co_await channel.receive()) seen.push_back(*value);
+    seen.push_back(-1);
+  });
+  auto worker = start_task(app, [&]() -> Task<int> {
+    co_await wait_ms(app, 100);
+    co_return co_await run_in_background(app, [] { return 42; });
+  });
+  auto waiting = start_task(
+      app, [&, worker = std::move(worker)]() mutable -> Task<> { seen.push_back(co_await worker); });
+  auto dropped = start_task(app, [&]() -> Task<> {
+    co_await wait_ms(app, 50);
+    seen.push_back(999);
+  });
+  channel.send(1);
+  test.advance(20);
+  dropped = {};
+  channel.send(2);
+  test.advance(100);
+  channel.close();
+  test.advance(1);
+  EXPECT_THAT(seen, ElementsAre(1, 2, 42, -1));
+  EXPECT_TRUE(reader.is_done() && waiting.is_done());
+}
+
+TEST(Executor, BackgroundWorkRunsBesideTheMainThread) {
+  std::atomic<int> woken = 0;
+  Executor executor([] { return 0.0; }, [&] { woken++; });
+  std::thread::id there;
+  std::atomic<bool> done = false;
+  executor.in_background([&] {
+    there = std::this_thread::get_id();
+    executor.post([&] { done = true; });
+  });
+  while (woken == 0) std::this_thread::yield();
+  while (!done) executor.run_due();
+  EXPECT_NE(there, std::this_thread::get_id());
+}
+
+}  // namespace
+}  // namespace tarv::ui

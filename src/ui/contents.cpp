@@ -1,0 +1,276 @@
+// The leaves: texts, icons, pictures and what is drawn by hand; and the elements that wrap others.
+#include "src/ui/node.h"
+#include "src/ui/painter.h"
+#include "src/ui/window.h"
+
+namespace tarv::ui {
+
+namespace {
+
+constexpr float unbounded = std::numeric_limits<float>::infinity();
+
+class TextContent : public Content {
+ public:
+  TextContent(std::string text, std::vector<TextRun> runs, std::vector<Range> ranges = {})
+      : text_(std::move(text)), runs_(std::move(runs)), ranges_(std::move(ranges)) {}
+
+  bool prepare(const TextStyle& style, Window& window) override {
+    if (ready_ && style.font == style_.font && style.line_height == style_.line_height &&
+        style.wrap == style_.wrap) {
+      style_ = style;
+      return false;
+    }
+    style_ = style;
+    ready_ = true;
+    width_ = -1;
+    if (style.wrap != TextWrap::wrap || text_.find('\n') == text_.npos) {
+      full_ = window.app().text().shape_line(text_, style.font, runs_);
+    }
+    return true;
+  }
+
+  Size measure(Size available, Window& window) override {
+    const float row = style_.row_height();
+    if (full_ && (style_.wrap != TextWrap::wrap || full_->width <= available.width + 0.5F)) {
+      const float width = std::ceil(full_->width);
+      return {style_.wrap == TextWrap::ellipsis ? std::min(width, std::max(0.0F, available.width)) : width,
+              row};
+    }
+    const auto& lines = lines_for(available.width, window);
+    float width = 0;
+    for (const Line& line : lines) width = std::max(width, line->width);
+    return {std::ceil(width), row * static_cast<float>(lines.size())};
+  }
+
+  float baseline(Window& window) override {
+    const Line line = full_ ? full_ : lines_for(unbounded, window).front();
+    return std::round((style_.row_height() - line->ascent - line->descent) / 2 + line->ascent);
+  }
+
+  void paint(Rect bounds, Painter& painter, Window& window) override {
+    bounds_ = bounds;
+    float y = bounds.y;
+    const float row = style_.row_height();
+    for (const Line& line : lines_for(bounds.width, window)) {
+      if (y + row >= painter.visible().y && y < painter.visible().bottom()) {
+        painter.text(line, {bounds.x + indent(*line, bounds.width), y}, row, window.text_color(), runs_);
+      }
+      y += row;
+    }
+  }
+
+  void append_text(std::string& out) const override { out += text_; }
+
+  // The clickable range under a point of the window.
+  std::optional<std::size_t> range_at(Point at) const {
+    if (!bounds_.contains(at) || lines_.empty()) return std::nullopt;
+    const auto row = static_cast<std::size_t>((at.y - bounds_.y) / style_.row_height());
+    const ShapedLine& line = *lines_[std::min(row, lines_.size() - 1)];
+    const float x = at.x - bounds_.x - indent(line, bounds_.width);
+    for (std::size_t i = 0; i < ranges_.size(); i++) {
+      const std::size_t from = std::max(ranges_[i].start, line.start),
+                        to = std::min(ranges_[i].end, line.start + line.length);
+      if (from >= to) continue;
+      const float a = line.x_for_index(from - line.start), b = line.x_for_index(to - line.start);
+      if (x >= std::min(a, b) && x < std::max(a, b)) return i;
+    }
+    return std::nullopt;
+  }
+  Cursor cursor_at(Point at) const override { return range_at(at) ? Cursor::pointer : Cursor::inherit; }
+
+ private:
+  float indent(const ShapedLine& line, float width) const {
+    const float free = std::max(0.0F, width - line.width);
+    return style_.align == TextAlign::center  ? std::floor(free / 2)
+           : style_.align == TextAlign::right ? free
+                                              : 0;
+  }
+
+  const std::vector<Line>& lines_for(float width, Window& window) {
+    if (width == width_) return lines_;
+    width_ = width;
+    TextSystem& system = window.app().text();
+    if (full_ && (full_->width <= width + 0.5F || style_.wrap == TextWrap::none)) {
+      lines_ = {full_};
+    } else if (style_.wrap == TextWrap::ellipsis) {
+      lines_ = {cut(width, system)};
+    } else {
+      lines_ = system.shape_text(text_, style_.font, runs_, width);
+    }
+    return lines_;
+  }
+
+  // The longest start of the text that leaves room for "…".
+  Line cut(float width, TextSystem& system) const {
+    const Line dots = system.shape_line("…", style_.font);
+    const float room = width - dots->width;
+    std::size_t end = 0;
+    const bool leftward = full_->stops.size() > 1 && full_->stops.front().x > full_->stops.back().x;
+    for (const Stop& stop : full_->stops) {
+      if ((leftward ? full_->width - stop.x : stop.x) > room) break;
+      end = stop.offset;
+    }
+    while (end > 0 && text_[end - 1] == ' ') end--;
+    return system.shape_line(text_.substr(0, end) + "…", style_.font, runs_);
+  }
+
+  std::string text_;
+  std::vector<TextRun> runs_;
+  std::vector<Range> ranges_;
+  TextStyle style_;
+  bool ready_ = false;
+  Line full_;  // the text in one line, unless it has several
+  float width_ = -1;
+  std::vector<Line> lines_;
+  Rect bounds_;
+};
+
+class IconContent : public Content {
+ public:
+  IconContent(std::string name, Color color, float turn)
+      : name_(std::move(name)), color_(color), turn_(turn) {}
+  Size measure(Size, Window&) override { return {}; }
+  void paint(Rect bounds, Painter& painter, Window& window) override {
+    painter.icon(name_, bounds, color_.a > 0 ? color_ : window.text_color(), turn_);
+  }
+
+ private:
+  std::string name_;
+  Color color_;
+  float turn_;
+};
+
+class ImageContent : public Content {
+ public:
+  ImageContent(std::shared_ptr<const RenderImage> image, std::string path, Fit fit)
+      : image_(std::move(image)), path_(std::move(path)), fit_(fit) {}
+  bool prepare(const TextStyle&, Window& window) override {
+    if (image_ || path_.empty()) return false;
+    image_ = window.app().platform().load_image(path_);
+    path_.clear();
+    return image_ != nullptr;
+  }
+  Size measure(Size available, Window&) override {
+    if (!image_) return {};
+    Size size{static_cast<float>(image_->width), static_cast<float>(image_->height)};
+    if (size.width > available.width) size = {available.width, size.height * available.width / size.width};
+    return size;
+  }
+  void place(Node& node, Rect, Window&) override { radius_ = node.paint.radius; }
+  void paint(Rect bounds, Painter& painter, Window&) override {
+    painter.image(image_, bounds, fit_, radius_);
+  }
+
+ private:
+  std::shared_ptr<const RenderImage> image_;
+  std::string path_;
+  Fit fit_;
+  std::array<float, 4> radius_{};
+};
+
+class CanvasContent : public Content {
+ public:
+  CanvasContent(std::function<void(Rect, Window&)> prepaint,
+                std::function<void(Rect, Painter&, Window&)> paint)
+      : prepaint_(std::move(prepaint)), paint_(std::move(paint)) {}
+  Size measure(Size, Window&) override { return {}; }
+  void place(Node&, Rect bounds, Window& window) override {
+    if (prepaint_) prepaint_(bounds, window);
+  }
+  void paint(Rect bounds, Painter& painter, Window& window) override {
+    if (paint_) paint_(bounds, painter, window);
+  }
+
+ private:
+  std::function<void(Rect, Window&)> prepaint_;
+  std::function<void(Rect, Painter&, Window&)> paint_;
+};
+
+}  // namespace
+
+FocusHandle FocusHandle::create() {
+  static std::uint64_t last = 0;
+  FocusHandle out;
+  out.id_ = ++last;
+  return out;
+}
+
+void ScrollHandle::set_offset(Point offset) const {
+  const Size most = state_->max_offset;
+  state_->offset = {std::clamp(offset.x, -most.width, 0.0F), std::clamp(offset.y, -most.height, 0.0F)};
+}
+
+std::string ClipboardItem::plain_text() const {
+  if (text) return *text;
+  std::string out;
+  for (const std::string& path : paths) out += (out.empty() ? "" : "\n") + path;
+  return out;
+}
+
+Box::Box(Id id) {
+  node().id = std::move(id);
+}
+
+Text::Text(std::string text) {
+  node().content = std::make_unique<TextContent>(std::move(text), std::vector<TextRun>());
+}
+
+StyledText::StyledText(std::string text, std::vector<TextRun> runs) {
+  node().content = std::make_unique<TextContent>(std::move(text), std::move(runs));
+}
+
+InteractiveText::InteractiveText(Id id, std::string text, std::vector<TextRun> runs,
+                                 std::vector<Range> ranges,
+                                 std::function<void(std::size_t, Window&)> on_click) {
+  node().id = std::move(id);
+  auto content = std::make_unique<TextContent>(std::move(text), std::move(runs), std::move(ranges));
+  const TextContent& shown = *content;
+  node().content = std::move(content);
+  // The handler lives in the same node as the content.
+  Element::on_click([&shown, call = std::move(on_click)](MouseEvent& event, Window& window) {
+    const auto range = shown.range_at(event.position);
+    if (range && range == shown.range_at(window.press_position())) call(*range, window);
+  });
+}
+
+Icon::Icon(std::string name, float size, Color color, float turn) {
+  node().content = std::make_unique<IconContent>(std::move(name), color, turn);
+  Element::size(size).fixed();
+}
+
+Image::Image(std::shared_ptr<const RenderImage> image, Fit fit) {
+  node().content = std::make_unique<ImageContent>(std::move(image), "", fit);
+}
+Image::Image(std::string path, Fit fit) {
+  node().content = std::make_unique<ImageContent>(nullptr, std::move(path), fit);
+}
+
+Canvas::Canvas(std::function<void(Rect, Window&)> prepaint,
+               std::function<void(Rect, Painter&, Window&)> paint) {
+  node().content = std::make_unique<CanvasContent>(std::move(prepaint), std::move(paint));
+}
+
+Anchored::Anchored(Corner corner, Element child, std::optional<Point> point) {
+  node().extras = std::make_unique<Extras>();
+  node().extras->layer = 1;
+  node().extras->anchor = corner;
+  node().extras->anchor_point = point;
+  Element::child(std::move(child));
+}
+
+Deferred::Deferred(Element child, int priority) {
+  node().extras = std::make_unique<Extras>();
+  node().extras->layer = priority;
+  Element::child(std::move(child));
+}
+
+Animated::Animated(Element element, Animation animation) : Element(std::move(element)) {
+  node().animated =
+      std::make_unique<Node::Animated>(Node::Animated{std::move(animation), node().layout, node().paint});
+}
+
+ChildView::ChildView(View view) {
+  node().view = std::make_unique<View>(std::move(view));
+}
+
+}  // namespace tarv::ui

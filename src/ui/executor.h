@@ -1,0 +1,47 @@
+// Timers, work handed to the main thread and work done beside it.
+#pragma once
+
+#include "native/std.h"
+
+namespace tarv::ui {
+
+class Executor {
+ public:
+  using Work = std::function<void()>;
+  // `now` gives milliseconds; `wake` is called, from any thread, when the main thread has something to run.
+  explicit Executor(std::function<double()> now, Work wake = {});
+  ~Executor();
+  Executor(const Executor&) = delete;
+
+  double now() const { return now_(); }
+  void post(Work work);  // from any thread
+  void after(double ms, Work work);
+  void in_background(Work work);
+
+  // Runs what is due; true when there was anything.
+  bool run_due();
+  // Milliseconds until the next timer.
+  std::optional<double> next_due() const;
+  // Background work done by the main thread in run_due(): tests stay in one order.
+  void use_one_thread() { one_thread_ = true; }
+
+ private:
+  struct Timer {
+    double due;
+    Work work;
+  };
+  void work_on(std::stop_token stop);
+
+  std::function<double()> now_;
+  Work wake_;
+  std::vector<Timer> timers_;
+  bool one_thread_ = false;
+  std::mutex mutex_;
+  std::condition_variable_any ready_;
+  std::vector<Work> posted_;
+  std::vector<Work> background_;
+  std::size_t idle_ = 0;
+  std::vector<std::jthread> threads_;
+};
+
+}  // namespace tarv::ui

@@ -1,0 +1,389 @@
+#include "src/ui/layout.h"
+
+#include "src/ui/window.h"
+
+namespace tarv::ui {
+
+namespace {
+
+constexpr float unbounded = std::numeric_limits<float>::infinity();
+
+// One axis of a style, so that rows and columns share their code.
+struct Axis {
+  bool x;
+  float of(Size s) const { return x ? s.width : s.height; }
+  const Length& size(const LayoutStyle& s) const { return x ? s.width : s.height; }
+  const Length& min(const LayoutStyle& s) const { return x ? s.min_width : s.min_height; }
+  const Length& max(const LayoutStyle& s) const { return x ? s.max_width : s.max_height; }
+  const Length& before(const std::array<Length, 4>& e) const { return x ? e[3] : e[0]; }
+  const Length& after(const std::array<Length, 4>& e) const { return x ? e[1] : e[2]; }
+  float before(const Edges& e) const { return x ? e.left : e.top; }
+  float after(const Edges& e) const { return x ? e.right : e.bottom; }
+  float frame(const LayoutStyle& s) const {
+    return before(s.padding) + after(s.padding) + before(s.border) + after(s.border);
+  }
+  Overflow overflow(const LayoutStyle& s) const { return x ? s.overflow_x : s.overflow_y; }
+  Axis other() const { return {!x}; }
+  float clamp(const LayoutStyle& s, float value, float whole) const {
+    if (const auto most = max(s).resolve(whole)) value = std::min(value, *most);
+    if (const auto least = min(s).resolve(whole)) value = std::max(value, *least);
+    return std::max(value, frame(s));
+  }
+};
+
+struct Item {
+  Node* node;
+  float basis = 0;  // border box, along the main axis
+  float main = 0, cross = 0;
+  float margin_main = 0, margin_cross = 0;
+  bool frozen = false;
+};
+
+struct Line {
+  std::size_t first, count;
+  float cross = 0;
+};
+
+class Flex {
+ public:
+  Flex(Node& node, Space width, Space height, Window& window)
+      : node_(node),
+        style_(node.layout),
+        window_(window),
+        main_{style_.direction == Direction::row},
+        cross_(main_.other()) {
+    const Space main = main_.x ? width : height, cross = main_.x ? height : width;
+    space_main_ = {std::max(0.0F, main.value - main_.frame(style_)), main.exact};
+    space_cross_ = {std::max(0.0F, cross.value - cross_.frame(style_)), cross.exact};
+    // What scrolls is as long as it wants to be.
+    scrolls_main_ = main_.overflow(style_) == Overflow::scroll;
+    if (cross_.overflow(style_) == Overflow::scroll && !space_cross_.exact) space_cross_.value = unbounded;
+  }
+
+  Size run(bool place) {
+    collect();
+    break_lines();
+    for (const Line& line : lines_) resolve_main(line);
+    resolve_cross();
+    if (place) place_all();
+    return main_.x ? Size{size_main_ + main_.frame(style_), size_cross_ + cross_.frame(style_)}
+                   : Size{size_cross_ + cross_.frame(style_), size_main_ + main_.frame(style_)};
+  }
+
+ private:
+  Align align_of(const Node& child) const {
+    return child.layout.align_self == Align::inherit ? style_.align : child.layout.align_self;
+  }
+  static bool is_auto(const Length& length) { return length.unit == Length::automatic; }
+  float definite(Space space) const { return space.exact ? space.value : unbounded; }
+
+  Size measure(Node& child, Space main, Space cross) const {
+    return lay_out(child, main_.x ? main : cross, main_.x ? cross : main, false, window_);
+  }
+
+  // The cross space that a child is measured in, and its size when that is settled.
+  Space cross_space(const Node& child, float margin) const {
+    const LayoutStyle& s = child.layout;
+    if (const auto size = cross_.size(s).resolve(definite(space_cross_))) {
+      return Space::exactly(cross_.clamp(s, *size, definite(space_cross_)));
+    }
+    const bool auto_margins = is_auto(cross_.before(s.margin)) || is_auto(cross_.after(s.margin));
+    const float room = cross_.clamp(s, std::max(0.0F, space_cross_.value - margin), definite(space_cross_));
+    const bool stretched =
+        space_cross_.exact && !style_.wrap && align_of(child) == Align::stretch && !auto_margins;
+    return {room, stretched};
+  }
+
+  void collect() {
+    for (const Element& element : node_.children) {
+      Node& child = element.node();
+      if (child.is_out_of_flow()) continue;
+      const LayoutStyle& s = child.layout;
+      Item item{&child};
+      const auto px = [&](const Length& l) { return l.resolve(definite(space_main_)).value_or(0); };
+      item.margin_main = px(main_.before(s.margin)) + px(main_.after(s.margin));
+      item.margin_cross = px(cross_.before(s.margin)) + px(cross_.after(s.margin));
+      auto basis = s.basis.resolve(definite(space_main_));
+      if (!basis) basis = main_.size(s).resolve(definite(space_main_));
+      if (!basis) {
+        basis = main_.of(measure(child, Space::up_to(unbounded), cross_space(child, item.margin_cross)));
+      }
+      item.basis = *basis;
+      item.main = main_.clamp(s, *basis, definite(space_main_));
+      items_.push_back(item);
+    }
+  }
+
+  void break_lines() {
+    float used = 0;
+    for (std::size_t i = 0; i < items_.size(); i++) {
+      const float size = items_[i].main + items_[i].margin_main;
+      if (lines_.empty() || (style_.wrap && used + style_.gap + size > space_main_.value + 0.01F)) {
+        lines_.push_back({i, 0});
+        used = size;
+      } else {
+        used += style_.gap + size;
+      }
+      lines_.back().count++;
+      widest_ = std::max(widest_, used);
+    }
+    // Without an exact size the box is as long as its content, when there is room.
+    size_main_ = space_main_.exact ? space_main_.value
+                 : scrolls_main_   ? widest_
+                                   : std::min(widest_, std::max(space_main_.value, 0.0F));
+  }
+
+  std::span<Item> items_of(const Line& line) { return std::span(items_).subspan(line.first, line.count); }
+
+  // The smallest size that the content can bear.
+  float least(Item& item) {
+    const LayoutStyle& s = item.node->layout;
+    if (const auto least = main_.min(s).resolve(definite(space_main_))) return *least;
+    if (main_.overflow(s) != Overflow::visible) return main_.frame(s);
+    const auto fixed = main_.size(s).resolve(definite(space_main_));
+    const float content = main_.of(measure(*item.node, Space::up_to(main_.x ? 0 : unbounded),
+                                           cross_space(*item.node, item.margin_cross)));
+    return fixed ? std::min(*fixed, content) : content;
+  }
+
+  void resolve_main(const Line& line) {
+    const auto items = items_of(line);
+    float sum = style_.gap * static_cast<float>(line.count - 1);
+    for (const Item& item : items) sum += item.main + item.margin_main;
+    const bool growing = sum < size_main_;
+    if (growing ? !space_main_.exact : scrolls_main_ || sum <= size_main_ + 0.01F) return;
+    // Items that hit a limit are settled; the others share what is left.
+    for (std::size_t round = 0; round <= items.size(); round++) {
+      float free = size_main_ - style_.gap * static_cast<float>(line.count - 1), factors = 0;
+      for (Item& item : items) {
+        const LayoutStyle& s = item.node->layout;
+        const float factor = growing ? s.grow : s.shrink * item.basis;
+        if (factor <= 0) item.frozen = true;
+        free -= item.margin_main + (item.frozen ? item.main : item.basis);
+        if (!item.frozen) factors += factor;
+      }
+      if (factors <= 0) return;
+      bool settled = true;
+      for (Item& item : items) {
+        if (item.frozen) continue;
+        const LayoutStyle& s = item.node->layout;
+        const float factor = growing ? s.grow / std::max(factors, 1.0F) : s.shrink * item.basis / factors;
+        const float wanted = item.basis + free * factor;
+        float got = main_.clamp(s, wanted, definite(space_main_));
+        if (!growing && is_auto(main_.min(s))) got = std::max(got, std::min(item.basis, least(item)));
+        item.main = got;
+        if (std::abs(got - wanted) > 0.01F) {
+          item.frozen = true;
+          settled = false;
+        }
+      }
+      if (settled) return;
+    }
+  }
+
+  void resolve_cross() {
+    const bool one_line = !style_.wrap && space_cross_.exact;
+    for (Line& line : lines_) {
+      for (Item& item : items_of(line)) {
+        const Space space = cross_space(*item.node, item.margin_cross);
+        if (space.exact) {
+          item.cross = space.value;
+        } else {
+          item.cross = cross_.clamp(item.node->layout,
+                                    cross_.of(measure(*item.node, Space::exactly(item.main), space)),
+                                    definite(space_cross_));
+        }
+        line.cross = std::max(line.cross, item.cross + item.margin_cross);
+      }
+      if (one_line) line.cross = space_cross_.value;
+      size_cross_ += line.cross;
+    }
+    if (lines_.size() > 1) size_cross_ += style_.gap * static_cast<float>(lines_.size() - 1);
+    if (space_cross_.exact) size_cross_ = space_cross_.value;
+  }
+
+  void place_all() {
+    const float start_main = main_.before(style_.padding) + main_.before(style_.border);
+    float at_cross = cross_.before(style_.padding) + cross_.before(style_.border);
+    Size extent;
+    for (const Line& line : lines_) {
+      place_line(line, start_main, at_cross, extent);
+      at_cross += line.cross + style_.gap;
+    }
+    for (const Element& element : node_.children) {
+      if (element.node().is_out_of_flow()) place_absolute(element.node());
+    }
+    node_.content_size = {extent.width + style_.padding.right, extent.height + style_.padding.bottom};
+  }
+
+  void place_line(const Line& line, float start, float at_cross, Size& extent) {
+    const auto items = items_of(line);
+    float free = size_main_ - style_.gap * static_cast<float>(line.count - 1);
+    int autos = 0;
+    float highest = 0;
+    for (const Item& item : items) {
+      free -= item.main + item.margin_main;
+      const auto& margin = item.node->layout.margin;
+      autos += is_auto(main_.before(margin)) + is_auto(main_.after(margin));
+      if (align_of(*item.node) == Align::baseline) highest = std::max(highest, baseline(*item.node));
+    }
+    const float share = autos > 0 ? std::max(0.0F, free) / static_cast<float>(autos) : 0;
+    float at = start, between = style_.gap;
+    if (autos == 0) {
+      if (style_.justify == Justify::center) at += free / 2;
+      if (style_.justify == Justify::end) at += free;
+      if (style_.justify == Justify::between && line.count > 1) {
+        between += std::max(0.0F, free) / static_cast<float>(line.count - 1);
+      }
+    }
+    for (const Item& item : items) {
+      Node& child = *item.node;
+      const LayoutStyle& s = child.layout;
+      const auto margin = [&](const Length& l, float automatic) {
+        return is_auto(l) ? automatic : l.resolve(definite(space_main_)).value_or(0);
+      };
+      at += margin(main_.before(s.margin), share);
+      float offset = margin(cross_.before(s.margin), 0), size = item.cross;
+      const float room = line.cross - item.cross - item.margin_cross;
+      const Align align = align_of(child);
+      const bool auto_before = is_auto(cross_.before(s.margin)), auto_after = is_auto(cross_.after(s.margin));
+      if (auto_before || auto_after) {
+        offset += auto_before ? std::max(0.0F, room) / (auto_after ? 2 : 1) : 0;
+      } else if (align == Align::center) {
+        offset += room / 2;
+      } else if (align == Align::end) {
+        offset += room;
+      } else if (align == Align::baseline && main_.x) {
+        offset += highest - baseline(child);
+      } else if (align == Align::stretch && !cross_.size(s).resolve(definite(space_cross_))) {
+        size = cross_.clamp(s, line.cross - item.margin_cross, definite(space_cross_));
+      }
+      place(child, main_.x ? Rect{at, at_cross + offset, item.main, size}
+                           : Rect{at_cross + offset, at, size, item.main});
+      extent.width = std::max(extent.width, child.frame.right());
+      extent.height = std::max(extent.height, child.frame.bottom());
+      at += item.main + margin(main_.after(s.margin), share) + between;
+    }
+  }
+
+  float baseline(Node& node) const {
+    if (node.content) {
+      const float own = node.content->baseline(window_);
+      if (own >= 0) return own + node.layout.padding.top;
+    }
+    for (const Element& child : node.children) {
+      if (!child.node().is_out_of_flow())
+        return node.layout.padding.top + node.layout.border.top + baseline(child.node());
+    }
+    return node.frame.height;
+  }
+
+  void place(Node& child, Rect frame) const {
+    lay_out(child, Space::exactly(frame.width), Space::exactly(frame.height), true, window_);
+    const auto& inset = child.layout.inset;
+    if (!child.layout.absolute) {  // relative: moved without pushing the others
+      const auto shift = [](const Length& before, const Length& after, float whole) {
+        return before.resolve(whole).value_or(-after.resolve(whole).value_or(0));
+      };
+      frame.x += shift(inset[3], inset[1], definite(main_.x ? space_main_ : space_cross_));
+      frame.y += shift(inset[0], inset[2], definite(main_.x ? space_cross_ : space_main_));
+    }
+    child.frame = frame;
+  }
+
+  void place_absolute(Node& child) const {
+    const LayoutStyle& s = child.layout;
+    const Edges& border = style_.border;
+    const Size whole{(main_.x ? size_main_ : size_cross_) + style_.padding.left + style_.padding.right,
+                     (main_.x ? size_cross_ : size_main_) + style_.padding.top + style_.padding.bottom};
+    Rect frame;
+    const auto settle = [&](Axis axis) -> Space {
+      const float room = axis.of(whole);
+      if (const auto size = axis.size(s).resolve(room)) return Space::exactly(axis.clamp(s, *size, room));
+      const auto before = axis.before(s.inset).resolve(room), after = axis.after(s.inset).resolve(room);
+      if (before && after)
+        return Space::exactly(axis.clamp(s, std::max(0.0F, room - *before - *after), room));
+      // A layer can be larger than the element that it hangs on.
+      const Size window = window_.size();
+      return Space::up_to(
+          axis.clamp(s, child.extras && child.extras->layer > 0 ? axis.of(window) : room, room));
+    };
+    const Space width = settle({true}), height = settle({false});
+    const Size size = lay_out(child, width, height, false, window_);
+    frame.width = width.exact ? width.value : Axis{true}.clamp(s, size.width, whole.width);
+    frame.height = height.exact ? height.value : Axis{false}.clamp(s, size.height, whole.height);
+    const auto at = [&](Axis axis, float size_there, float padding, float start) {
+      const float room = axis.of(whole);
+      const float margin = axis.before(s.margin).resolve(room).value_or(0);
+      if (const auto before = axis.before(s.inset).resolve(room)) return start + *before + margin;
+      if (const auto after = axis.after(s.inset).resolve(room)) {
+        return start + room - *after - size_there - axis.after(s.margin).resolve(room).value_or(0);
+      }
+      const float free = room - size_there;
+      const bool is_main = axis.x == main_.x;
+      const bool middle = is_main ? style_.justify == Justify::center : align_of(child) == Align::center;
+      const bool end = is_main ? style_.justify == Justify::end : align_of(child) == Align::end;
+      return start + (middle ? free / 2 : end ? free - padding : padding) + margin;
+    };
+    frame.x = at({true}, frame.width, style_.padding.left, border.left);
+    frame.y = at({false}, frame.height, style_.padding.top, border.top);
+    place(child, frame);
+  }
+
+  Node& node_;
+  const LayoutStyle& style_;
+  Window& window_;
+  Axis main_, cross_;
+  Space space_main_{}, space_cross_{};
+  bool scrolls_main_ = false;
+  std::vector<Item> items_;
+  std::vector<Line> lines_;
+  float widest_ = 0, size_main_ = 0, size_cross_ = 0;
+};
+
+Size measure_content(Node& node, Space width, Space height, Window& window) {
+  const float frame_x = Axis{true}.frame(node.layout), frame_y = Axis{false}.frame(node.layout);
+  const Size size = node.content->measure({width.value - frame_x, height.value - frame_y}, window);
+  return {size.width + frame_x, size.height + frame_y};
+}
+
+}  // namespace
+
+Size lay_out(Node& node, Space width, Space height, bool place, Window& window) {
+  if (width.exact && height.exact) {
+    const Size size{width.value, height.value};
+    if (place && node.placed != size && !node.content && !node.children.empty())
+      Flex(node, width, height, window).run(true);
+    if (place) node.placed = size;
+    return size;
+  }
+  for (const Node::Measured& known : node.measured) {
+    if (known.width == width.value && known.height == height.value && known.exact_width == width.exact &&
+        known.exact_height == height.exact) {
+      return known.size;
+    }
+  }
+  Size size = node.content ? measure_content(node, width, height, window)
+                           : Flex(node, width, height, window).run(false);
+  if (width.exact) size.width = width.value;
+  if (height.exact) size.height = height.value;
+  node.measured[node.measured_next] = {width.value, height.value, width.exact, height.exact, size};
+  node.measured_next = (node.measured_next + 1) % node.measured.size();
+  return size;
+}
+
+Size lay_out_alone(Node& node, Space width, Space height, Window& window) {
+  const auto settle = [&](Axis axis, Space space) {
+    const auto size = axis.size(node.layout).resolve(space.value);
+    if (!size || space.exact) return space;
+    return Space::exactly(axis.clamp(node.layout, *size, space.value));
+  };
+  const Space x = settle({true}, width), y = settle({false}, height);
+  Size size = lay_out(node, x, y, false, window);
+  if (!x.exact) size.width = Axis{true}.clamp(node.layout, size.width, width.value);
+  if (!y.exact) size.height = Axis{false}.clamp(node.layout, size.height, height.value);
+  lay_out(node, Space::exactly(size.width), Space::exactly(size.height), true, window);
+  return size;
+}
+
+}  // namespace tarv::ui

@@ -1,0 +1,229 @@
+// Lists that build only the rows that show.
+#include "src/ui/layout.h"
+#include "src/ui/painter.h"
+#include "src/ui/window.h"
+
+namespace tarv::ui {
+
+namespace {
+
+constexpr float unbounded = std::numeric_limits<float>::infinity();
+constexpr float overdraw = 300;       // px of blocks built above and below the visible part
+constexpr float guessed_height = 80;  // of a block that was never shown
+
+class Rows : public Content {
+ public:
+  Rows(std::size_t count, RowList::Build build) : count_(count), build_(std::move(build)) {}
+  bool prepare(const TextStyle& style, Window&) override {
+    if (style_ == style) return false;
+    style_ = style;
+    first_ = built_ = 0;
+    row_ = 0;
+    return true;
+  }
+  Size measure(Size available, Window&) override {
+    return {available.width, std::min(available.height, 0.0F)};
+  }
+
+  void place(Node& node, Rect bounds, Window& window) override {
+    if (count_ == 0) {
+      node.children.clear();
+      return;
+    }
+    if (width_ != bounds.width || row_ <= 0) {
+      node.children = build_(0, 1, window);
+      width_ = bounds.width;
+      row_ = node.children.empty() ? 0 : set(node, 0, 0, bounds, window);
+      first_ = built_ = 0;
+      if (row_ <= 0) return;
+    }
+    const Edges& padding = node.layout.padding;
+    node.content_size = {bounds.width, row_ * static_cast<float>(count_) + padding.top + padding.bottom};
+    const ScrollHandle handle = window.scroll_of(node);
+    ScrollHandle::State& state = handle.state();
+    state.max_offset = {
+        0, std::max(0.0F, node.content_size.height - bounds.height - padding.top - padding.bottom)};
+    if (const auto index = std::exchange(state.reveal, std::nullopt)) {
+      const float top = row_ * static_cast<float>(*index);
+      state.offset.y =
+          std::clamp(state.offset.y, bounds.height - top - row_, std::max(-top, bounds.height - top - row_));
+    }
+    if (std::exchange(state.to_end, false)) state.offset.y = -state.max_offset.height;
+    handle.set_offset(state.offset);
+
+    const auto first = static_cast<std::size_t>(std::max(0.0F, -state.offset.y / row_));
+    const auto count =
+        std::min(count_ - std::min(first, count_), static_cast<std::size_t>(bounds.height / row_) + 2);
+    if (first == first_ && count == built_) return refresh(node, window);
+    node.children = build_(first, count, window);
+    for (std::size_t i = 0; i < node.children.size(); i++) {
+      set(node, i, row_ * static_cast<float>(first + i) + padding.top, bounds, window);
+    }
+    first_ = first;
+    built_ = count;
+  }
+  void paint(Rect, Painter&, Window&) override {}
+
+ private:
+  void refresh(Node& node, Window& window) const {
+    for (const Element& child : node.children) {
+      const Rect frame = child.node().frame;
+      lay_out(child.node(), Space::exactly(frame.width), Space::exactly(frame.height), true, window);
+    }
+  }
+
+  float set(Node& node, std::size_t index, float y, Rect bounds, Window& window) const {
+    Element& child = node.children[index];
+    window.adopt(node, child, first_ + index, style_);
+    const Space height_left = row_ > 0 ? Space::exactly(row_) : Space::up_to(unbounded);
+    const float height =
+        lay_out_alone(child.node(), Space::exactly(bounds.width), height_left, window).height;
+    child.node().frame = {node.layout.padding.left, y, bounds.width, height};
+    return height;
+  }
+
+  std::size_t count_;
+  RowList::Build build_;
+  TextStyle style_{.line_height = -1};
+  std::size_t first_ = 0, built_ = 0;
+  float row_ = 0, width_ = 0;
+};
+
+}  // namespace
+
+RowList::RowList(Id id, std::size_t count, Build build) {
+  node().id = std::move(id);
+  node().content = std::make_unique<Rows>(count, std::move(build));
+  scroll_y();
+}
+
+struct BlockState::Data {
+  std::vector<float> heights;  // negative: never measured
+  ScrollHandle scroll;
+  std::uint64_t version = 0;
+};
+
+BlockState::BlockState(std::size_t count) : data_(std::make_shared<Data>()) {
+  data_->heights.assign(count, -1);
+}
+std::size_t BlockState::count() const {
+  return data_->heights.size();
+}
+const ScrollHandle& BlockState::scroll() const {
+  return data_->scroll;
+}
+
+void BlockState::splice(std::size_t first, std::size_t removed, std::size_t added) const {
+  auto& heights = data_->heights;
+  first = std::min(first, heights.size());
+  removed = std::min(removed, heights.size() - first);
+  const auto at = heights.begin() + static_cast<std::ptrdiff_t>(first);
+  heights.insert(heights.erase(at, at + static_cast<std::ptrdiff_t>(removed)), added, -1);
+  data_->version++;
+}
+
+namespace {
+
+class Blocks : public Content {
+ public:
+  Blocks(BlockState state, std::function<Element(std::size_t, Window&)> build)
+      : state_(std::move(state)), build_(std::move(build)) {}
+  bool prepare(const TextStyle& style, Window&) override {
+    if (style_ == style) return false;
+    style_ = style;
+    built_.clear();
+    return true;
+  }
+  Size measure(Size available, Window&) override { return {available.width, 0}; }
+
+  void place(Node& node, Rect bounds, Window& window) override {
+    BlockState::Data& data = state_.data();
+    ScrollHandle::State& scroll = data.scroll.state();
+    if (bounds.width != width_ || data.version != version_) built_.clear();
+    if (bounds.width != width_ && width_ > 0) data.heights.assign(data.heights.size(), -1);
+    width_ = bounds.width;
+    version_ = data.version;
+    const bool at_end = std::exchange(scroll.to_end, false);
+    if (at_end) scroll.offset.y = -total(data);
+    if (const auto index = std::exchange(scroll.reveal, std::nullopt))
+      scroll.offset.y = -top_of(data, *index);
+
+    // The window may have put a newer rendering of a view in a block's place.
+    if (node.children.size() == built_.size()) {
+      std::size_t i = 0;
+      for (auto& [index, block] : built_) block = node.children[i++];
+    }
+
+    // Heights become known while blocks are built: what stands above keeps the view where it is.
+    std::map<std::size_t, Element> built;
+    for (int round = 0; round < 4; round++) {
+      const float seen = -std::min(0.0F, std::max(scroll.offset.y, bounds.height - total(data)));
+      float y = 0, shift = 0;
+      for (std::size_t i = 0; i < data.heights.size(); i++) {
+        const float guess = data.heights[i] < 0 ? guessed_height : data.heights[i];
+        if (y + guess >= seen - overdraw && y <= seen + bounds.height + overdraw && !built.contains(i)) {
+          const auto old = built_.find(i);
+          Element block = old != built_.end() ? old->second : build_(i, window);
+          node.children = {block};
+          window.adopt(node, node.children[0], i, style_);
+          block = node.children[0];
+          const float height =
+              lay_out_alone(block.node(), Space::exactly(bounds.width), Space::up_to(unbounded), window)
+                  .height;
+          if (y + guess <= seen) shift += height - guess;
+          data.heights[i] = height;
+          built.emplace(i, block);
+        }
+        y += data.heights[i] < 0 ? guessed_height : data.heights[i];
+      }
+      if (at_end) {
+        const float before = scroll.offset.y;
+        scroll.offset.y = std::min(0.0F, bounds.height - total(data));
+        if (before == scroll.offset.y) break;
+      } else {
+        scroll.offset.y = -seen - shift;
+        if (shift == 0) break;
+      }
+    }
+    built_ = std::move(built);
+    node.children.clear();
+    float y = 0;
+    std::size_t next = 0;
+    for (const auto& [index, block] : built_) {
+      for (; next < index; next++) y += data.heights[next] < 0 ? guessed_height : data.heights[next];
+      block.node().frame = {node.layout.padding.left, y + node.layout.padding.top, bounds.width,
+                            data.heights[index]};
+      node.children.push_back(block);
+    }
+    node.content_size = {bounds.width, total(data) + node.layout.padding.top + node.layout.padding.bottom};
+  }
+  void paint(Rect, Painter&, Window&) override {}
+
+ private:
+  static float top_of(const BlockState::Data& data, std::size_t index) {
+    float y = 0;
+    for (std::size_t i = 0; i < std::min(index, data.heights.size()); i++) {
+      y += data.heights[i] < 0 ? guessed_height : data.heights[i];
+    }
+    return y;
+  }
+  static float total(const BlockState::Data& data) { return top_of(data, data.heights.size()); }
+
+  BlockState state_;
+  std::function<Element(std::size_t, Window&)> build_;
+  TextStyle style_{.line_height = -1};
+  std::map<std::size_t, Element> built_;
+  float width_ = 0;
+  std::uint64_t version_ = 0;
+};
+
+}  // namespace
+
+BlockList::BlockList(Id id, BlockState state, std::function<Element(std::size_t, Window&)> build) {
+  node().id = std::move(id);
+  scroll_handle(state.scroll());
+  node().content = std::make_unique<Blocks>(std::move(state), std::move(build));
+  scroll_y();
+}
+
+}  // namespace tarv::ui

@@ -1,0 +1,54 @@
+// What stands behind an element: its styles, its children and where the layout put it.
+#pragma once
+
+#include "src/ui/element.h"
+
+namespace tarv::ui {
+
+struct Node {
+  std::string id;
+  LayoutStyle layout;
+  PaintStyle paint;
+  TextOverrides text;
+  std::unique_ptr<Extras> extras;
+  std::unique_ptr<Content> content;
+  std::vector<Element> children;
+  std::unique_ptr<View> view;  // this element is what the view rendered, or stands for it until then
+  struct Animated {
+    Animation animation;
+    LayoutStyle layout;
+    PaintStyle paint;
+  };
+  std::unique_ptr<Animated> animated;
+
+  // Set by the window.
+  Node* parent = nullptr;
+  Rect bounds;             // in the window, when last painted
+  std::uint64_t path = 0;  // the same from frame to frame
+  bool hovered = false;
+
+  // Set by the layout; `frame` is relative to the parent.
+  Rect frame;
+  Size content_size;
+  struct Measured {
+    float width = -1, height = -1;  // what was available
+    bool exact_width = false, exact_height = false;
+    Size size;
+  };
+  std::array<Measured, 4> measured;
+  std::uint8_t measured_next = 0;
+  Size placed{-1, -1};
+
+  bool is_out_of_flow() const { return layout.absolute || (extras && extras->layer > 0); }
+  void forget_layout() {
+    measured = {};
+    placed = {-1, -1};
+  }
+};
+
+template <class Range, class Value>
+bool contains(const Range& range, const Value& value) {
+  return std::ranges::find(range, value) != std::ranges::end(range);
+}
+
+}  // namespace tarv::ui

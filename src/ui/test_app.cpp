@@ -1,0 +1,316 @@
+#include "src/ui/test_app.h"
+
+#include <cstdio>
+#include <cstdlib>
+
+namespace tarv::ui {
+
+namespace {
+
+std::size_t next_char(std::string_view text, std::size_t at) {
+  at++;
+  while (at < text.size() && (static_cast<unsigned char>(text[at]) & 0xC0) == 0x80) at++;
+  return at;
+}
+
+class PlainText : public TextSystem {
+ public:
+  void add_fonts(const std::vector<std::string>&) override {}
+
+  Line shape_line(std::string_view text, const Font& font, std::span<const TextRun>) override {
+    auto line = std::make_shared<ShapedLine>();
+    line->length = text.size();
+    line->ascent = font.size * 0.8F;
+    line->descent = font.size * 0.2F;
+    float x = 0;
+    for (std::size_t at = 0; at < text.size(); at = next_char(text, at)) {
+      line->stops.push_back({static_cast<std::uint32_t>(at), x});
+      line->glyphs.push_back({static_cast<std::uint32_t>(text[at]), x, 0});
+      x += font.size * 0.6F;
+    }
+    line->stops.push_back({static_cast<std::uint32_t>(text.size()), x});
+    line->width = x;
+    return line;
+  }
+
+  std::vector<Line> shape_text(std::string_view text, const Font& font, std::span<const TextRun>,
+                               float width) override {
+    const auto most =
+        static_cast<std::size_t>(std::max(1.0F, std::floor(width / (font.size * 0.6F) + 0.01F)));
+    std::vector<Line> out;
+    const auto add = [&](std::size_t start, std::size_t end) {
+      auto line = std::make_shared<ShapedLine>(*shape_line(text.substr(start, end - start), font, {}));
+      line->start = start;
+      out.push_back(line);
+    };
+    for (std::size_t start = 0; start <= text.size();) {
+      const std::size_t end = std::min(text.find('\n', start), text.size());
+      while (end - start > most) {
+        const std::size_t blank = text.rfind(' ', start + most);
+        const std::size_t cut = blank == text.npos || blank < start ? start + most : blank + 1;
+        add(start, cut);
+        start = cut;
+      }
+      add(start, end);
+      start = end + 1;
+    }
+    return out;
+  }
+
+  std::vector<std::size_t> boundaries(std::string_view text, Boundary kind) override {
+    std::vector<std::size_t> out;
+    const auto is_word = [](char c) { return std::isalnum(static_cast<unsigned char>(c)) || (c & 0x80); };
+    for (std::size_t at = 0; at < text.size(); at = next_char(text, at)) {
+      if (kind == Boundary::word && at > 0 && is_word(text[at]) && is_word(text[at - 1])) continue;
+      out.push_back(at);
+    }
+    out.push_back(text.size());
+    return out;
+  }
+};
+
+class TestWindow : public PlatformWindow {
+ public:
+  TestWindow(TestPlatform& platform, Rect bounds) : platform_(platform), bounds_(bounds) {}
+  void request_frame() override {}
+  void set_cursor(Cursor cursor) override { platform_.cursor = cursor; }
+  void input_changed() override {}
+  float scale() const override { return 1; }
+  Rect bounds() const override { return bounds_; }
+  void set_bounds(Rect bounds) override { bounds_ = bounds; }
+  bool is_active() const override { return true; }
+  bool is_maximized() const override { return false; }
+  void start_move() override { platform_.moves++; }
+  void minimize() override {}
+  void zoom() override {}
+  void close() override {}
+  void set_topmost(bool) override {}
+  void set_background(Background) override {}
+
+ private:
+  TestPlatform& platform_;
+  Rect bounds_;
+};
+
+void collect(const Node& node, std::string& out, std::string_view separator) {
+  if (node.content) {
+    std::string text;
+    node.content->append_text(text);
+    if (!text.empty()) {
+      if (!out.empty()) out += separator;
+      out += text;
+    }
+  }
+  for (const Element& child : node.children) collect(child.node(), out, separator);
+}
+
+}  // namespace
+
+std::unique_ptr<TextSystem> make_plain_text() {
+  return std::make_unique<PlainText>();
+}
+
+std::unique_ptr<PlatformWindow> TestPlatform::open_window(const WindowOptions& options, Window&) {
+  return std::make_unique<TestWindow>(*this, options.bounds);
+}
+
+TestApp::TestApp(std::unique_ptr<TextSystem> text)
+    : text_system(text ? std::move(text) : make_plain_text()), app(platform, *text_system) {
+  app.executor().use_one_thread();
+  app.set_global(theme::build_palette(theme::theme_named("dark")));
+}
+TestApp::~TestApp() = default;
+
+void TestApp::open(View view, float width, float height) {
+  window = std::make_unique<Window>(app, WindowOptions{.bounds = {0, 0, width, height}});
+  window->set_root(std::move(view));
+  draw();
+}
+
+namespace {
+struct Shown {
+  std::function<Element(Window&)> build;
+  Element render(Window& window, Context<Shown>&) const { return build(window); }
+};
+}  // namespace
+
+void TestApp::show(std::function<Element(Window&)> build, float width, float height) {
+  open(app.create<Shown>([&](Context<Shown>&) { return Shown{std::move(build)}; }), width, height);
+}
+
+std::vector<Rect> TestApp::draw() {
+  std::vector<Rect> out;
+  run_until_idle();
+  if (window) out = window->draw();
+  return out;
+}
+
+void TestApp::run_until_idle() {
+  while (app.executor().run_due()) {
+  }
+}
+
+void TestApp::advance(double ms) {
+  const double end = platform.time + ms;
+  while (platform.time < end) {
+    const double next = app.executor().next_due().value_or(16);
+    platform.time = std::min(end, platform.time + std::clamp(next, 1.0, 16.0));
+    draw();
+  }
+}
+
+const Node* TestApp::find(const Node& in, std::string_view id) const {
+  if (in.id == id) return &in;
+  for (const Element& child : in.children) {
+    if (const Node* found = find(child.node(), id)) return found;
+  }
+  return nullptr;
+}
+
+const Node& TestApp::scope() {
+  draw();
+  const Node* found = within_.empty() ? window->root() : find(*window->root(), within_);
+  if (found) return *found;
+  std::fprintf(stderr, "no element \"%s\"; the window shows:\n%s\n", within_.c_str(), texts().c_str());
+  std::abort();
+}
+
+const Node& TestApp::find(std::string_view id) {
+  if (const Node* found = find(scope(), id)) return *found;
+  std::fprintf(stderr, "no element \"%s\"; the window shows:\n%s\n", std::string(id).c_str(),
+               texts().c_str());
+  std::abort();
+}
+
+bool TestApp::has(std::string_view id) {
+  return find(scope(), id) != nullptr;
+}
+
+TestApp& TestApp::within(std::string_view id) {
+  within_ = id;
+  return *this;
+}
+
+std::string TestApp::text(std::string_view id) {
+  std::string out;
+  collect(find(id), out, " ");
+  return out;
+}
+
+std::string TestApp::texts() {
+  draw();
+  std::string out;
+  collect(*window->root(), out, "\n");
+  return out;
+}
+
+std::vector<const Primitive*> TestApp::primitives(std::string_view id) {
+  draw();
+  std::vector<const Primitive*> out;
+  for (const Primitive& primitive : window->scene().primitives) {
+    if (window->scene().owners[primitive.owner] == id) out.push_back(&primitive);
+  }
+  return out;
+}
+
+void TestApp::press_at(Point at, int clicks, Modifiers held, MouseButton button) {
+  draw();
+  MouseEvent event;
+  event.position = at;
+  event.clicks = clicks;
+  event.modifiers = held;
+  event.button = button;
+  window->mouse_pressed(event);
+  draw();
+}
+
+void TestApp::release_at(Point at, MouseButton button) {
+  MouseEvent event;
+  event.position = at;
+  event.button = button;
+  window->mouse_released(event);
+  draw();
+}
+
+void TestApp::move_to(Point at) {
+  draw();
+  MouseEvent event;
+  event.position = at;
+  window->mouse_moved(event);
+  draw();
+}
+
+void TestApp::click(std::string_view id, Modifiers held) {
+  const Point at = find(id).bounds.center();
+  press_at(at, 1, held);
+  release_at(at);
+}
+
+void TestApp::right_click(std::string_view id) {
+  const Point at = find(id).bounds.center();
+  press_at(at, 1, {}, MouseButton::right);
+  release_at(at, MouseButton::right);
+}
+
+void TestApp::double_click(std::string_view id) {
+  const Point at = find(id).bounds.center();
+  press_at(at);
+  release_at(at);
+  press_at(at, 2);
+  release_at(at);
+}
+
+void TestApp::hover(std::string_view id) {
+  move_to(find(id).bounds.center());
+}
+
+void TestApp::drag(Point from, Point to) {
+  press_at(from);
+  move_to(to);
+  release_at(to);
+}
+
+void TestApp::wheel(std::string_view id, Point lines) {
+  WheelEvent event;
+  event.position = find(id).bounds.center();
+  event.delta = lines;
+  event.in_lines = true;
+  window->wheel(event);
+  draw();
+}
+
+void TestApp::press(std::string_view keys) {
+  draw();
+  KeyEvent event;
+  event.keystroke = parse_keystroke(keys);
+  window->key_pressed(event);
+  window->key_released(event);
+  draw();
+}
+
+void TestApp::type(std::string_view text) {
+  draw();
+  for (std::size_t at = 0; at < text.size();) {
+    const std::size_t end = next_char(text, at);
+    KeyEvent event;
+    event.text = text.substr(at, end - at);
+    event.keystroke.key = event.text == " " ? "space" : event.text;
+    window->key_pressed(event);
+    draw();
+    at = end;
+  }
+}
+
+void TestApp::compose(std::string_view text) {
+  draw();
+  if (window->input()) window->input()->replace_and_mark_text(std::nullopt, text, std::nullopt);
+  draw();
+}
+
+void TestApp::commit(std::string_view text) {
+  draw();
+  if (window->input()) window->input()->replace_text(std::nullopt, text);
+  draw();
+}
+
+}  // namespace tarv::ui

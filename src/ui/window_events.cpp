@@ -1,0 +1,293 @@
+#include "src/ui/node.h"
+#include "src/ui/window.h"
+
+namespace tarv::ui {
+
+namespace {
+constexpr float wheel_line = 20;
+}
+
+// The elements under the pointer, the topmost first.
+std::vector<Node*> Window::hit_nodes(Point at, bool for_scrolling) const {
+  std::vector<Node*> out;
+  for (auto hit = hits_.rbegin(); hit != hits_.rend(); ++hit) {
+    if (!hit->bounds.contains(at)) continue;
+    out.push_back(hit->node);
+    const Occlude occlude = hit->node->extras ? hit->node->extras->occlude : Occlude::none;
+    if (occlude == Occlude::all || (occlude == Occlude::clicks && !for_scrolling)) break;
+  }
+  return out;
+}
+
+// True when something must be painted anew.
+bool Window::update_hover() {
+  const std::vector<Node*> under = hit_nodes(pointer_);
+  bool changed = false;
+  for (const Hit& hit : hits_) {
+    const bool now = contains(under, hit.node);
+    if (hit.node->hovered == now) continue;
+    hit.node->hovered = now;
+    changed |= hit.node->extras && (hit.node->extras->hover_style || !hit.node->extras->group.empty());
+  }
+  Cursor cursor = Cursor::arrow;
+  for (const Node* node : under) {
+    const Cursor own = node->content ? node->content->cursor_at(pointer_) : Cursor::inherit;
+    if (own == Cursor::inherit && node->paint.cursor == Cursor::inherit) continue;
+    cursor = own == Cursor::inherit ? node->paint.cursor : own;
+    break;
+  }
+  platform_->set_cursor(cursor);
+  return changed;
+}
+
+void Window::tell_hover(const std::vector<Node*>& under) {
+  std::vector<std::uint64_t> now;
+  for (const Node* node : under) {
+    if (node->extras && !node->extras->hover.empty()) now.push_back(node->path);
+  }
+  if (now == hovered_) return;
+  const auto before = std::exchange(hovered_, now);
+  for (const Hit& hit : std::vector(hits_)) {
+    if (!hit.node->extras || hit.node->extras->hover.empty()) continue;
+    const bool was = contains(before, hit.node->path), is = contains(now, hit.node->path);
+    if (was == is) continue;
+    for (const auto& call : hit.node->extras->hover) call(is, *this);
+  }
+}
+
+void Window::watch_tooltip(const std::vector<Node*>& under) {
+  std::uint64_t path = 0;
+  for (const Node* node : under) {
+    if (!node->extras || !node->extras->tooltip) continue;
+    path = node->path;
+    break;
+  }
+  if (path == tooltip_) return;
+  tooltip_ = path;
+  tooltip_since_ = app_.now();
+  if (std::exchange(tooltip_element_, std::nullopt)) redraw();
+  if (path == 0) return;
+  app_.executor().after(500, [this, path, alive = std::weak_ptr(alive_)] {
+    if (alive.lock() && tooltip_ == path) redraw();
+  });
+}
+
+void Window::call_mouse(const std::vector<Node*>& nodes, MouseKind kind, MouseEvent& event) {
+  for (const Node* node : nodes) {
+    if (!node->extras) continue;
+    for (const auto& handler : node->extras->mouse) {
+      if (handler.kind != kind || (kind != MouseKind::move && handler.button != event.button)) continue;
+      handler.call(event, *this);
+    }
+    if (event.stopped) return;
+  }
+}
+
+void Window::call_outside(MouseKind kind, MouseEvent& event) {
+  for (std::size_t i = hits_.size(); i-- > 0;) {
+    const Hit& hit = hits_[i];
+    if (!hit.node->extras || hit.bounds.contains(event.position)) continue;
+    for (const auto& handler : hit.node->extras->mouse) {
+      if (handler.kind == kind) handler.call(event, *this);
+    }
+  }
+}
+
+void Window::mouse_pressed(MouseEvent event) {
+  const App::Update scope(app_);
+  mouse_moved(event);
+  held_ = event.button;
+  press_position_ = event.position;
+  pressed_ = 0;
+  watch_tooltip({});
+  const std::vector<Node*> under = hit_nodes(event.position);
+  call_outside(MouseKind::press_outside, event);
+  event.stopped = false;
+  const auto clickable = std::ranges::find_if(under, [&](const Node* node) {
+    return node->extras &&
+           std::ranges::any_of(node->extras->mouse, [](const auto& h) { return h.kind == MouseKind::click; });
+  });
+  if (event.button == MouseButton::left && clickable != under.end()) pressed_ = (*clickable)->path;
+  for (const Node* node : under) {
+    if (!node->extras || !node->extras->focus) continue;
+    focus(node->extras->focus);
+    break;
+  }
+  call_mouse(under, MouseKind::press, event);
+  if (event.stopped || pressed_ != 0 || event.button != MouseButton::left) return;
+  for (const Node* node : under) {
+    if (!node->extras || (!node->extras->drag_region && node->extras->mouse.empty())) continue;
+    if (!node->extras->drag_region) return;
+    if (event.clicks == 2) {
+      platform_->zoom();
+    } else {
+      platform_->start_move();
+    }
+    return;
+  }
+}
+
+void Window::mouse_released(MouseEvent event) {
+  const App::Update scope(app_);
+  pointer_ = event.position;
+  held_ = MouseButton::none;
+  for (const auto& capture : std::vector(captures_)) {
+    if (capture.second) capture.second(event, *this);
+  }
+  const std::uint64_t pressed = std::exchange(pressed_, 0);
+  const std::vector<Node*> under = hit_nodes(event.position);
+  call_outside(MouseKind::release_outside, event);
+  event.stopped = false;
+  call_mouse(under, MouseKind::release, event);
+  if (pressed == 0 || event.button != MouseButton::left) return;
+  const auto clicked = std::ranges::find(under, pressed, &Node::path);
+  if (clicked != under.end()) call_mouse({*clicked}, MouseKind::click, event);
+}
+
+void Window::mouse_moved(MouseEvent event) {
+  const App::Update scope(app_);
+  pointer_ = event.position;
+  event.button = held_;
+  for (const auto& capture : std::vector(captures_)) {
+    if (capture.first) capture.first(event, *this);
+  }
+  if (update_hover()) redraw();
+  const std::vector<Node*> under = hit_nodes(event.position);
+  tell_hover(under);
+  watch_tooltip(under);
+  call_mouse(under, MouseKind::move, event);
+}
+
+void Window::mouse_left() {
+  MouseEvent event;
+  event.position = {-1, -1};
+  mouse_moved(event);
+}
+
+void Window::capture_mouse(Handler<MouseEvent> on_move, Handler<MouseEvent> on_release) {
+  captures_.emplace_back(std::move(on_move), std::move(on_release));
+}
+
+void Window::wheel(WheelEvent event) {
+  const App::Update scope(app_);
+  for (Node* node : hit_nodes(event.position, true)) {
+    if (node->extras) {
+      for (const auto& call : node->extras->wheel) call(event, *this);
+    }
+    if (event.stopped) return;
+    const bool x = node->layout.overflow_x == Overflow::scroll,
+               y = node->layout.overflow_y == Overflow::scroll;
+    if (!x && !y) continue;
+    const ScrollHandle handle = scroll_of(*node);
+    const float step = event.in_lines ? wheel_line : 1;
+    Point delta{event.delta.x * step, event.delta.y * step};
+    if (event.modifiers.shift && delta.x == 0) std::swap(delta.x, delta.y);
+    const Point before = handle.offset();
+    handle.set_offset(before + delta);
+    if (handle.offset() == before) continue;  // at its end: what is around it scrolls on
+    redraw();
+    return;
+  }
+}
+
+void Window::pinch(PinchEvent event) {
+  const App::Update scope(app_);
+  for (const Node* node : hit_nodes(event.position)) {
+    if (!node->extras) continue;
+    for (const auto& call : node->extras->pinch) call(event, *this);
+    if (event.stopped) return;
+  }
+}
+
+void Window::files_dropped(FilesEvent event) {
+  const App::Update scope(app_);
+  for (const Node* node : hit_nodes(event.position)) {
+    if (!node->extras || node->extras->files.empty()) continue;
+    for (const auto& call : node->extras->files) call(event, *this);
+    return;
+  }
+}
+
+void Window::focus(FocusHandle handle) {
+  if (focused_ == handle) return;
+  focused_ = handle;
+  render_all_ = true;  // a view may show where the focus is
+  redraw();
+  platform_->input_changed();
+}
+
+void Window::focus_next(int direction) {
+  if (focusables_.empty()) return;
+  const auto count = static_cast<int>(focusables_.size());
+  const auto found = std::ranges::find(focusables_, focused_, &std::pair<FocusHandle, Node*>::first);
+  int index = direction > 0 ? 0 : count - 1;
+  if (found != focusables_.end()) {
+    index = (static_cast<int>(found - focusables_.begin()) + direction + count) % count;
+  }
+  focus(focusables_[static_cast<std::size_t>(index)].first);
+}
+
+Node* Window::focused_node() const {
+  const auto found = std::ranges::find(focusables_, focused_, &std::pair<FocusHandle, Node*>::first);
+  if (focused_ && found != focusables_.end()) return found->second;
+  return root();
+}
+
+bool Window::dispatch_action(Action action) {
+  for (const Node* node = focused_node(); node; node = node->parent) {
+    if (!node->extras) continue;
+    for (const auto& [wanted, call] : node->extras->actions) {
+      if (wanted != action) continue;
+      ActionEvent event{action};
+      call(event, *this);
+      if (!event.passed_on) return true;
+    }
+  }
+  return app_.run_action(action.name, *this);
+}
+
+void Window::dispatch(Action action) {
+  const App::Update scope(app_);
+  dispatch_action(action);
+}
+
+void Window::key_pressed(KeyEvent event) {
+  const App::Update scope(app_);
+  std::vector<std::string> contexts;
+  for (const Node* node = focused_node(); node; node = node->parent) {
+    if (node->extras && !node->extras->key_context.empty())
+      contexts.insert(contexts.begin(), node->extras->key_context);
+  }
+  for (const Action& action : app_.keys().actions_for(event.keystroke, contexts)) {
+    if (dispatch_action(action)) return;
+  }
+  for (const Node* node = focused_node(); node; node = node->parent) {
+    if (!node->extras) continue;
+    for (const auto& [down, call] : node->extras->keys) {
+      if (down) call(event, *this);
+    }
+    if (event.stopped) return;
+  }
+  const Modifiers& held = event.keystroke.modifiers;
+  if (event.keystroke.key == "tab" && !held.ctrl && !held.alt && !held.cmd)
+    return focus_next(held.shift ? -1 : 1);
+  // AltGr comes as ctrl and alt together.
+  const bool types = held.ctrl == held.alt && !held.cmd;
+  if (input_ && types && !event.text.empty() && static_cast<unsigned char>(event.text[0]) >= ' ' &&
+      event.text != "\x7f") {
+    input_->replace_text(std::nullopt, event.text);
+  }
+}
+
+void Window::key_released(KeyEvent event) {
+  const App::Update scope(app_);
+  for (const Node* node = focused_node(); node; node = node->parent) {
+    if (!node->extras) continue;
+    for (const auto& [down, call] : node->extras->keys) {
+      if (!down) call(event, *this);
+    }
+    if (event.stopped) return;
+  }
+}
+
+}  // namespace tarv::ui
