@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <atomic>
+#include <thread>
 
 #include "engine/base/digest.h"
 #include "engine/base/io.h"
@@ -20,9 +22,16 @@ std::string toHex(std::span<const std::uint8_t> bytes) {
   return fmt::format("{:02x}", fmt::join(bytes, ""));
 }
 
+// A power failure can leave a file without its content.
+bool isWhole(const fs::Folder& folder, const std::string& id, std::uint64_t size) {
+  auto info = fs::statPath(folder, id);
+  return info && info->size == size;
+}
+
 // Writes through a temporary file, which `write` fills and names.
 template <class Write>
-Result<std::string> storeNew(const fs::Folder& folder, Write write) {
+Result<std::string> storeNew(const fs::Folder& folder, std::uint64_t size, std::vector<fs::File>* unflushed,
+                             Write write) {
   std::array<unsigned char, 8> random;
   native::randomBytes(random);
   std::string name = fmt::format(".pending.{}.tmp", toHex(random));
@@ -30,13 +39,16 @@ Result<std::string> storeNew(const fs::Folder& folder, Write write) {
     fs::File file = TRY(fs::open(
         folder, name, {.access = native::Access::write, .create = native::Create::newOnly, .mode = 0600}));
     std::string id = TRY(write(file));
-    TRY(fs::sync(file));
-    if (fs::exists(folder, id)) {
+    if (isWhole(folder, id, size)) {
       (void)fs::deleteFile(folder, name);
-    } else {
-      TRY(fs::renameEntry(folder, name, folder, id));
-      TRY(fs::sync(folder));
+      return id;
     }
+    if (!unflushed) TRY(fs::sync(file));
+    TRY(fs::renameEntry(folder, name, folder, id));
+    if (unflushed)
+      unflushed->push_back(std::move(file));
+    else
+      TRY(fs::sync(folder));
     return id;
   }();
   if (stored) return stored;
@@ -51,11 +63,12 @@ bool isId(std::string_view text) {
          std::ranges::all_of(text, [](char c) { return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f'); });
 }
 
-Result<std::string> store(const fs::Folder& folder, std::string_view bytes) {
+Result<std::string> store(const fs::Folder& folder, std::string_view bytes,
+                          std::vector<fs::File>* unflushed) {
   if (bytes.size() > maxBytes) return fail(Error::TooLarge);
   std::string id = digest::sha256Hex(bytes);
-  if (fs::exists(folder, id)) return id;
-  return storeNew(folder, [&](const fs::File& file) -> Result<std::string> {
+  if (isWhole(folder, id, bytes.size())) return id;
+  return storeNew(folder, bytes.size(), unflushed, [&](const fs::File& file) -> Result<std::string> {
     TRY(fs::writeAllAt(file, bytes, 0));
     return id;
   });
@@ -63,7 +76,7 @@ Result<std::string> store(const fs::Folder& folder, std::string_view bytes) {
 
 Result<std::string> storeFile(const fs::Folder& folder, const fs::File& source, std::uint64_t size) {
   if (size > maxBytes) return fail(Error::TooLarge);
-  return storeNew(folder, [&](const fs::File& file) -> Result<std::string> {
+  return storeNew(folder, size, nullptr, [&](const fs::File& file) -> Result<std::string> {
     digest::Sha256 digest;
     std::string chunk;
     for (std::uint64_t at = 0; at < size; at += chunk.size()) {
@@ -74,6 +87,24 @@ Result<std::string> storeFile(const fs::Folder& folder, const fs::File& source, 
     }
     return toHex(digest.finish());
   });
+}
+
+// Several at a time, which the disk takes together: each alone would wait for a turn of its own.
+Result<> flush(const fs::Folder& folder, std::vector<fs::File> files) {
+  if (files.empty()) return {};
+  std::atomic<std::size_t> next = 0;
+  std::atomic<Error> failure = Error::None;
+  auto work = [&] {
+    for (std::size_t i; (i = next++) < files.size();)
+      if (auto synced = fs::sync(files[i]); !synced) failure = synced.error();
+  };
+  {
+    std::vector<std::jthread> others;
+    for (std::size_t i = 1; i < std::min<std::size_t>(files.size() / 2, 8); ++i) others.emplace_back(work);
+    work();
+  }
+  if (failure != Error::None) return fail(fileFailure(failure));
+  return named(fs::sync(folder));
 }
 
 Result<std::string> read(const fs::Folder& folder, std::string_view id) {

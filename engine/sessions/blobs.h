@@ -19,8 +19,10 @@ bool isId(std::string_view text);
 
 // In each of these `folder` is the session's "blobs". Failures of files have the store's names
 // (store_error.h). The content is on the disk before it has its name; what is there already is not written
-// again.
-Result<std::string> store(const fs::Folder& folder, std::string_view bytes);
+// again. With `unflushed`, the disk is not waited for: the new file is added there, to be flushed later.
+Result<std::string> store(const fs::Folder& folder, std::string_view bytes,
+                          std::vector<fs::File>* unflushed = nullptr);
+Result<> flush(const fs::Folder& folder, std::vector<fs::File> files);
 // The same for the first `size` bytes of a file, without holding them in memory.
 Result<std::string> storeFile(const fs::Folder& folder, const fs::File& source, std::uint64_t size);
 

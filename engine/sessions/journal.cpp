@@ -43,9 +43,10 @@ bool contains(const std::vector<LogRecord>& entries, auto test) {
   return std::ranges::any_of(entries, test);
 }
 
-bool mustNotBeLost(const LogRecord& record) {
+bool mustNotBeLost(const LogRecord& record, std::optional<std::uint64_t> openTurn) {
   if (const auto* set = std::get_if<SetValue>(&record))
-    return set->key == SetKey::permissions || set->key == SetKey::usage || set->key == SetKey::movedFiles;
+    return set->key == SetKey::permissions || (set->key == SetKey::usage && !openTurn) ||
+           set->key == SetKey::movedFiles;
   return isAnyOf<TurnCommitted, TurnInterrupted, ChildSpawned, ChildFinished, TurnCancelling>(record);
 }
 
@@ -135,6 +136,7 @@ Result<std::uint64_t> SessionJournal::commit(std::vector<LogRecord> entries) {
   for (const LogRecord& entry : entries) TRY(checkEntry(entry));
   bool starts = contains(entries, isAnyOf<TurnStarted>);
   bool indexChanged = false;
+  bool mustLast = false;
   std::uint64_t seq = 0;
   {
     std::scoped_lock lock(mutex_);
@@ -152,12 +154,14 @@ Result<std::uint64_t> SessionJournal::commit(std::vector<LogRecord> entries) {
     }
     snapshotIfDue(entries, timeMs);
     seq = writtenSeq_;
+    mustLast =
+        contains(entries, [&](const LogRecord& entry) { return mustNotBeLost(entry, state_.openTurn); });
     if (starts) messageIndexed_ = false;
     indexChanged = contains(entries, changesIndex);
     if (!indexChanged && !messageIndexed_ && contains(entries, isMessage))
       indexChanged = messageIndexed_ = true;
   }
-  if (contains(entries, mustNotBeLost)) TRY(awaitDurable(seq));
+  if (mustLast) TRY(awaitDurable(seq));
   if (indexChanged) updateIndex();
   return seq;
 }
@@ -326,6 +330,7 @@ Result<> SessionJournal::awaitDurable(std::uint64_t seq) {
   if (!files_.log) return fail(Error::SessionClosed);
   std::uint64_t written = writtenSeq_;
   auto synced = [&]() -> Result<> {
+    TRY(blobs::flush(files_.blobs, std::exchange(unflushedBlobs_, {})));
     if (durableSeq_ < seq) TRY(fs::sync(files_.log));
     if (!newIn_) return {};
     TRY(fs::sync(files_.folder));
@@ -340,8 +345,15 @@ Result<> SessionJournal::awaitDurable(std::uint64_t seq) {
   return {};
 }
 
-Result<std::string> SessionJournal::storeBlob(std::string_view bytes) {
-  return blobs::store(TRY(blobFolder()), bytes);
+Result<std::string> SessionJournal::storeBlob(std::string_view bytes, bool atOnce) {
+  constexpr std::size_t mostOpenFiles = 64;
+  fs::Folder folder = TRY(blobFolder());
+  std::vector<fs::File> unflushed;
+  std::string id = TRY(blobs::store(folder, bytes, atOnce ? nullptr : &unflushed));
+  std::scoped_lock lock(durableMutex_);
+  std::ranges::move(unflushed, std::back_inserter(unflushedBlobs_));
+  if (unflushedBlobs_.size() >= mostOpenFiles) TRY(blobs::flush(folder, std::exchange(unflushedBlobs_, {})));
+  return id;
 }
 
 Result<std::string> SessionJournal::storeBlobFile(const fs::File& source, std::uint64_t size) {
@@ -394,9 +406,11 @@ Result<> SessionJournal::close() {
             *state_.openTurn, state_.cancelling ? InterruptReason::cancel : InterruptReason::closed});
       last.push_back(Closed{});
       bool wasActive = active_;
+      std::uint64_t before = writtenSeq_;
       result = append(last, nowMs());
       active_ = wasActive;
-      if (result) result = awaitDurable(writtenSeq_);
+      // That it was closed in order may be lost, nothing else.
+      if (result) result = awaitDurable(last.size() > 1 ? writtenSeq_.load() : before);
       if (auto info = fs::statFile(files_.log)) {
         closedLog_ = info->size;
         closedLogMtime_ = static_cast<std::uint64_t>(std::max<std::int64_t>(info->modifiedNs / 1'000'000, 0));
@@ -413,6 +427,7 @@ Result<> SessionJournal::close() {
 void SessionJournal::release() {
   std::scoped_lock lock(durableMutex_);
   files_.release();
+  unflushedBlobs_.clear();
   early_ = {};
   phase_ = Phase::closed;
 }

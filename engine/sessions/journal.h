@@ -52,15 +52,17 @@ class SessionJournal {
 
   // Records the entries together and returns the number of the last one. Their turn numbers are the
   // journal's: it fills them in. Entries that end a turn, cancel it or concern subagents, permissions or
-  // usage are on the disk when this returns. Errors: InvalidArgument and InvalidTransition record nothing;
-  // after a failed write (Io, NoSpaceLeft ...) every further call fails the same way; SessionClosed.
+  // usage are on the disk when this returns, usage within a turn only at its end. Errors: InvalidArgument and
+  // InvalidTransition record nothing; after a failed write (Io, NoSpaceLeft ...) every further call fails the
+  // same way; SessionClosed.
   Result<std::uint64_t> commit(std::vector<LogRecord> entries);
 
   // Returns when the records up to `seq` are on the disk.
   Result<> awaitDurable(std::uint64_t seq);
 
-  // InvalidTransition before the first turn.
-  Result<std::string> storeBlob(std::string_view bytes);
+  // InvalidTransition before the first turn. Unless it has to be on the disk `atOnce`, it is there when the
+  // next record is that must not be lost.
+  Result<std::string> storeBlob(std::string_view bytes, bool atOnce);
   Result<std::string> storeBlobFile(const fs::File& source, std::uint64_t size);
 
   // Whether the session is on the disk.
@@ -117,6 +119,7 @@ class SessionJournal {
 
   std::mutex durableMutex_;  // held while the log is flushed
   std::uint64_t durableSeq_ = 0;
+  std::vector<fs::File> unflushedBlobs_;
   const fs::Folder* newIn_ = nullptr;  // the root, until the new folder is known to survive a power failure
   std::atomic<std::uint64_t> writtenSeq_ = 0;
   std::atomic<Error> syncFailure_ = Error::None;  // the first; for good

@@ -127,7 +127,7 @@ Result<> Session::write(Records records, Records ending) {
   for (LogRecord& record : records) {
     if (isLarge(record)) {
       auto& item = std::get<Item>(record);
-      std::string blob = TRY(journal_->storeBlob(item.data));
+      std::string blob = TRY(journal_->storeBlob(item.data, true));
       item.blobs = {std::move(blob)};
       item.data = blobs::reference(item.blobs[0]);
     }
@@ -195,7 +195,7 @@ Result<> Session::saveOutputs(const TurnRecord& turn) {
 
 Result<std::string> Session::storeBlob(std::string_view bytes) {
   if (!journal_->exists()) TRY(openTurn());
-  std::string blob = TRY(journal_->storeBlob(bytes));
+  std::string blob = TRY(journal_->storeBlob(bytes, false));
   if (std::ranges::find(pendingBlobs_, blob) == pendingBlobs_.end()) pendingBlobs_.push_back(blob);
   return blob;
 }
@@ -373,7 +373,7 @@ Result<Session::Records> Session::namesToRecord() {
   writer.beginObject();
   for (const auto& [name, blob] : saved_) writer.member(name, blob);
   writer.endObject();
-  std::string mapBlob = TRY(journal_->storeBlob(map));
+  std::string mapBlob = TRY(journal_->storeBlob(map, true));
   std::vector<std::string> ids = savedDue_;
   ids.push_back(mapBlob);
   constexpr std::size_t mostIds = 4096;

@@ -46,7 +46,8 @@ void run(std::size_t resultBytes, sessions::Session* session) {
   host.tools = tools;
   host.runtimeContext = [] { return turnContext::runtimeContext({.workspace = "."}); };
   host.executeTool = [&](const ToolCall&, const ToolPermit&) -> Result<ToolRunResult> {
-    return ToolRunResult{.output = ToolOutput::success(std::string(resultBytes, 'x'))};
+    return ToolRunResult{.output =
+                             ToolOutput::success(std::string(resultBytes, 'x') + std::to_string(asked))};
   };
   if (session) {
     host.saveStep = [session](const RecoveryCheckpoint& turn) { return session->saveStep(turn); };
