@@ -3,6 +3,7 @@
 
 #include "engine/conversation/tool_def.h"
 #include "engine/conversation/tool_texts.h"
+#include "engine/shell/shell_repair.h"
 #include "engine/shell/shell_tool.h"
 
 namespace tarv::toolRows {
@@ -21,6 +22,10 @@ inline ToolDef shell(bool terminal = false, bool remoteRunner = false) {
       .commandAction = "run",
       .parse = tarv::shell::parseShellCall,
       .describe = tarv::shell::describeShellCall,
+      .accepts = tarv::shell::accepts,
+      .findProblems = tarv::shell::findProblems,
+      .repair = tarv::shell::repairArguments,
+      .inferAction = tarv::shell::inferAction,
   };
 }
 

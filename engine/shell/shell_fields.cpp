@@ -13,10 +13,6 @@ namespace {
 
 constexpr std::string_view wideBlanks = " \t\n\v\f\r";
 
-bool isBlank(const json::Value& value) {
-  return value.boolean() == false || (value.string() && value.string()->empty());
-}
-
 // Models like to name the shell that runs anyway.
 void dropLoginShell(json::Value& arguments) {
   const json::Value* given = arguments.find("shell");
@@ -91,6 +87,10 @@ bool standsForNull(const json::Value& value) {
          (value.string() && text::equalsIgnoreCase(text::trim(*value.string(), wideBlanks), "null"));
 }
 
+bool isEmptyOrFalse(const json::Value& value) {
+  return value.boolean() == false || (value.string() && value.string()->empty());
+}
+
 void dropNulls(json::Value& arguments) {
   for (const Field& field : fields) {
     const json::Value* value = arguments.find(field.name);
@@ -101,9 +101,19 @@ void dropNulls(json::Value& arguments) {
 void dropBlanks(json::Value& arguments, ShellAction action) {
   for (const Field& field : fields) {
     const json::Value* value = arguments.find(field.name);
-    if (value && !takes(action, field) && isBlank(*value)) arguments.remove(field.name);
+    if (value && !takes(action, field) && isEmptyOrFalse(*value)) arguments.remove(field.name);
   }
   if (action == ShellAction::run) dropLoginShell(arguments);
+}
+
+std::vector<std::string> refusedFields(const json::Value& arguments, ShellAction action) {
+  std::vector<std::string> names;
+  for (const json::Member& member : *arguments.object()) {
+    const Field* field = findField(member.key);
+    if (!field || !takes(action, *field)) names.push_back(member.key);
+  }
+  std::ranges::sort(names);
+  return names;
 }
 
 bool readFields(const json::Value& arguments, ShellRequest& request) {

@@ -48,10 +48,14 @@ std::optional<std::uint64_t> readNumber(const json::Value& value, std::uint64_t 
 
 // Null, or a text that says so.
 bool standsForNull(const json::Value& value);
+bool isEmptyOrFalse(const json::Value& value);
 void dropNulls(json::Value& arguments);
 // Fields that mean nothing for the action: blank ones that it doesn't take, and a shell that would run
 // anyway.
 void dropBlanks(json::Value& arguments, ShellAction action);
+
+// The names that the action does not take, sorted.
+std::vector<std::string> refusedFields(const json::Value& arguments, ShellAction action);
 
 // Fills in everything but the action's own defaults; false when a field is unknown or of the wrong type.
 bool readFields(const json::Value& arguments, ShellRequest& request);

@@ -31,10 +31,8 @@ std::optional<ShellRequest> parseStrict(std::string_view text) {
   if (!action) return std::nullopt;
   dropNulls(*arguments);
   dropBlanks(*arguments, *action);
-  for (const Field& field : fields) {
-    if (arguments->find(field.name) && !takes(*action, field)) return std::nullopt;
-  }
-  if (!arguments->find(requiredField(*action))) return std::nullopt;
+  if (!refusedFields(*arguments, *action).empty() || !arguments->find(requiredField(*action)))
+    return std::nullopt;
   if (const std::string* written = json::stringMember(*arguments, "shell")) {
     auto inner = json::parse(*written, 64);
     if (!inner || !inner->object()) return std::nullopt;

@@ -11,6 +11,7 @@
 #include "engine/shell/command_record.h"
 #include "engine/shell/sessions.h"
 #include "engine/shell/shell_fields.h"
+#include "engine/shell/shell_retry.h"
 #include "native/folders.h"
 
 namespace tarv::shell {
@@ -162,10 +163,12 @@ class ShellCall final : public ToolRequest {
 
 }  // namespace
 
-ParsedCall parseShellCall(ToolContext&, std::string_view arguments) {
+ParsedCall parseShellCall(ToolContext& context, std::string_view arguments) {
   auto request = parseStrict(arguments);
-  // LATER: the answer that names every problem and offers the corrected call.
-  if (!request) return std::unexpected(ToolOutput::failure("Invalid shell request."));
+  if (!request) {
+    bool interactive = !context.sessionFolder.empty();
+    return std::unexpected(ToolOutput::failure(retryAnswer(arguments, interactive)));
+  }
   return std::make_unique<ShellCall>(std::move(*request));
 }
 

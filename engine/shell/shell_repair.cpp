@@ -1,0 +1,147 @@
+#include "engine/shell/shell_repair.h"
+
+#include "engine/base/text.h"
+#include "engine/shell/shell_fields.h"
+#include "native/paths.h"
+
+namespace tarv::shell {
+
+namespace {
+
+constexpr std::string_view wideBlanks = " \t\n\v\f\r";
+
+bool hasText(std::string_view text) {
+  return !text::trim(text, wideBlanks).empty();
+}
+
+// Values that models write for "none".
+bool isBlank(const json::Value* value) {
+  if (!value || standsForNull(*value) || value->boolean() == false) return true;
+  const std::string* text = value->string();
+  return text && (text->empty() || text::equalsIgnoreCase(text::trim(*text, wideBlanks), "none"));
+}
+
+std::optional<std::string> repairFolder(json::Value& arguments) {
+  if (!isBlank(arguments.find("cwd"))) return std::nullopt;
+  for (std::string_view alias :
+       {"workdir", "working_directory", "working_dir", "workingDirectory", "cwd_path", "directory", "dir"}) {
+    const json::Value* value = arguments.find(alias);
+    if (!value) continue;
+    if (isBlank(value)) {
+      arguments.remove(alias);
+      return std::string(alias);
+    }
+    if (!value->string() || !hasText(*value->string())) return std::nullopt;
+    json::Value folder = *value;
+    arguments.remove("cwd");
+    arguments.remove(alias);
+    arguments.set("cwd", std::move(folder));
+    return "cwd";
+  }
+  return std::nullopt;
+}
+
+// ["bash", "-lc", "ls"] is "ls"; other lists are joined when no word needs quotes.
+std::optional<std::string> joinedCommand(const json::Array& words) {
+  std::string joined;
+  bool plain = true;
+  for (const json::Value& word : words) {
+    if (!word.string()) return std::nullopt;
+    const std::string& text = *word.string();
+    plain &= !text.empty() && std::ranges::all_of(text, [](char c) {
+      return text::isLetter(c) || text::isDigit(c) || std::string_view("-_./=:,+@%").contains(c);
+    });
+    if (!joined.empty()) joined += ' ';
+    joined += text;
+  }
+  if (words.size() == 3) {
+    std::string shell = text::lowered(paths::name(*words[0].string()));
+    if (shell.ends_with(".exe")) shell.resize(shell.size() - 4);
+    constexpr std::string_view shells[] = {"sh", "zsh", "bash", "pwsh", "powershell"};
+    constexpr std::string_view switches[] = {"-c", "-lc", "-ic", "-lic", "-ilc", "-Command", "-command"};
+    if (std::ranges::find(shells, shell) != std::end(shells) &&
+        std::ranges::find(switches, *words[1].string()) != std::end(switches))
+      return *words[2].string();
+  }
+  return plain ? std::optional(joined) : std::nullopt;
+}
+
+std::optional<std::string> repairCommand(json::Value& arguments) {
+  const json::Value* command = arguments.find("command");
+  if (!command || !command->array() || command->array()->empty()) return std::nullopt;
+  auto text = joinedCommand(*command->array());
+  if (!text || !hasText(*text)) return std::nullopt;
+  arguments.set("command", std::move(*text));
+  return "command";
+}
+
+// No action but a command, or the command in the action's place.
+std::optional<std::string> repairAction(json::Value& arguments) {
+  const json::Value* given = arguments.find("action");
+  if (readAction(given)) return std::nullopt;
+  if (!isBlank(arguments.find("session_id")) || !isBlank(arguments.find("chars")) ||
+      !isBlank(arguments.find("force")))
+    return std::nullopt;
+  std::string action;
+  if (!isBlank(given)) {
+    if (!given->string()) return std::nullopt;
+    action = *given->string();
+  }
+  std::string_view word = text::trim(action, wideBlanks);
+  if (word.size() > maxCommandBytes) return std::nullopt;
+  bool oneWord = std::ranges::all_of(word, [](char c) { return text::isWordChar(c) || c == '-'; });
+  if (oneWord) {
+    const std::string* command = json::stringMember(arguments, "command");
+    if (!command || !hasText(*command)) return std::nullopt;
+  } else {
+    if (!isBlank(arguments.find("command"))) return std::nullopt;
+    arguments.set("command", action);
+  }
+  arguments.set("action", "run");
+  return "action";
+}
+
+}  // namespace
+
+std::optional<std::string> repairArguments(json::Value& arguments) {
+  if (auto member = repairFolder(arguments)) return member;
+  if (auto member = repairCommand(arguments)) return member;
+  return repairAction(arguments);
+}
+
+std::string_view inferAction(const json::Value& arguments) {
+  if (!arguments.object() || arguments.find("action")) return {};
+  auto fits = [&](ShellAction action, bool lenient) {
+    for (const json::Member& member : *arguments.object()) {
+      if (standsForNull(member.value) || member.key == "runner") continue;
+      const Field* field = findField(member.key);
+      if (!field || (!takes(action, *field) && !(lenient && isEmptyOrFalse(member.value)))) return false;
+    }
+    const json::Value* required = arguments.find(requiredField(action));
+    return required && !standsForNull(*required);
+  };
+  for (bool lenient : {false, true}) {
+    std::vector<std::string_view> fitting;
+    for (std::size_t i = 0; i < actionWords.size(); ++i) {
+      if (fits(static_cast<ShellAction>(i), lenient)) fitting.push_back(actionWords[i]);
+    }
+    if (!fitting.empty()) return fitting.size() == 1 ? fitting.front() : "";
+  }
+  return {};
+}
+
+void findProblems(const json::Value& arguments, std::vector<ArgumentProblem>& problems) {
+  auto action = readAction(arguments.find("action"));
+  if (!action) return;
+  for (std::string& name : refusedFields(arguments, *action)) {
+    const json::Value& value = *arguments.find(name);
+    if (name != "runner" && !(findField(name) && (standsForNull(value) || isEmptyOrFalse(value))))
+      problems.push_back({.field = std::move(name)});
+  }
+}
+
+bool accepts(ToolContext&, std::string_view arguments) {
+  return parseStrict(arguments).has_value();
+}
+
+}  // namespace tarv::shell
