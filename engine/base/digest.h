@@ -18,6 +18,7 @@ class Sha256 {
   Bytes32 finish() const;
 
  private:
+  void blocks(const std::uint8_t* bytes, std::size_t count);
   void block(const std::uint8_t* bytes);
 
   std::array<std::uint32_t, 8> state_;

@@ -26,8 +26,7 @@ std::string commandRecord(const SessionResult& result) {
   memberOrNull("duration_ms", result.durationMs);
   out.member("stdout_bytes", result.standardOutputBytes).member("stderr_bytes", result.standardErrorBytes);
   out.member("truncated", result.truncated);
-  memberOrNull("output_file",
-               result.outputHandle.empty() ? std::nullopt : std::optional(result.outputHandle));
+  memberOrNull("output_file", result.saved ? std::optional(result.saved->handle) : std::nullopt);
   out.key("stdout_file").null().key("stderr_file").null().endObject();
   return text;
 }

@@ -22,6 +22,7 @@ Session::Session(std::string id, StartRequest request)
       request_(std::move(request)),
       started_(clock::monotonicMs()),
       unread_(unreadLimit),
+      tape_(request_.outputFolder),
       lastOutput_(started_) {
   state_.id = id_;
   state_.command = request_.command;
@@ -67,6 +68,7 @@ void Session::takeOutput(OutputStream stream, std::string_view bytes) {
   (stream == OutputStream::standardOutput ? state_.standardOutputBytes : state_.standardErrorBytes) +=
       bytes.size();
   unread_.append(bytes);
+  tape_.record(stream, bytes);
 }
 
 Session::Waited Session::waitFor(const Wait& wait, const CancelToken& preempted) {
@@ -108,7 +110,7 @@ void Session::endWait() {
   waiter_.reset();
 }
 
-SessionResult Session::result() {
+SessionResult Session::takeUnread() {
   std::lock_guard guard(mutex_);
   bool running = state_.running();
   state_.truncated |= unread_.cut();
@@ -120,6 +122,22 @@ SessionResult Session::result() {
     result.quietMs = since(lastOutput_);
     result.quiet = result.quietMs >= quietAfterMs;
   }
+  return result;
+}
+
+SessionResult Session::result() {
+  SessionResult result = takeUnread();
+  ResultText text = resultText(result, request_.answerBytes);
+  if (text.cut || text.escaped || result.incomplete) {
+    std::lock_guard guard(mutex_);
+    state_.truncated |= text.cut;
+    result.truncated |= text.cut;
+    if (!result.running() && tape_.keep()) {
+      result.saved = tape_.keep();
+      text = resultText(result, request_.answerBytes);
+    }
+  }
+  result.text = std::move(text.json);
   return result;
 }
 

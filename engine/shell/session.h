@@ -6,6 +6,7 @@
 
 #include "engine/shell/command_run.h"
 #include "engine/shell/output_excerpt.h"
+#include "engine/shell/replay.h"
 #include "engine/shell/sessions.h"
 
 namespace tarv::shell {
@@ -39,6 +40,7 @@ class Session {
 
  private:
   void run();
+  SessionResult takeUnread();
   void takeOutput(OutputStream stream, std::string_view bytes);
 
   const std::string id_;
@@ -50,6 +52,7 @@ class Session {
 
   mutable std::mutex mutex_;  // guards the rest
   OutputExcerpt unread_;
+  ReplayTape tape_;
   SessionResult state_;  // without output
   std::int64_t lastOutput_;
   bool stopRequested_ = false;

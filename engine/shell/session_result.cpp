@@ -36,8 +36,7 @@ std::string json(const SessionResult& result, std::string_view output, bool trun
   if (truncated) out.member("output_truncated", true);
   if (result.incomplete) out.member("output_incomplete", true);
   if (escaped) out.member("output_terminal_safe", true);
-  if ((truncated || result.incomplete || escaped) && !result.outputHandle.empty())
-    out.member("full_output_handle", result.outputHandle);
+  if (result.saved) out.member("full_output_handle", result.saved->handle);
   if (result.end && result.end->kind == Kind::exited) out.member("exit_code", result.end->value);
   if (result.end && result.end->kind == Kind::signalled) out.member("signal", result.end->value);
   if (result.state == State::lost || (result.end && result.end->kind == Kind::indeterminate))
@@ -53,17 +52,18 @@ std::string json(const SessionResult& result, std::string_view output, bool trun
 
 // The answer with this output, or nothing when it has no room. Output that is no text is written so that it
 // can be shown.
-std::optional<std::string> fitting(const SessionResult& result, std::string_view output, bool truncated,
-                                   std::size_t limit) {
-  std::string text;
+std::optional<ResultText> fitting(const SessionResult& result, std::string_view output, bool truncated,
+                                  std::size_t limit) {
+  ResultText text{.cut = truncated};
   if (utf8::isValid(output)) {
-    text = json(result, output, truncated, false);
+    text.json = json(result, output, truncated, false);
   } else {
     std::string safe = terminal::sanitized(output.substr(0, limit + 1));
     if (output.size() > limit || safe.size() > limit) return std::nullopt;
-    text = json(result, safe, truncated, true);
+    text.json = json(result, safe, truncated, true);
+    text.escaped = true;
   }
-  if (text.size() > limit) return std::nullopt;
+  if (text.json.size() > limit) return std::nullopt;
   return text;
 }
 
@@ -76,14 +76,9 @@ bool SessionResult::isError() const {
          (end->kind == Kind::exited && end->value != 0);
 }
 
-std::optional<std::string> wholeResultText(const SessionResult& result, std::size_t limit) {
-  if (result.truncated || result.incomplete || !utf8::isValid(result.output)) return std::nullopt;
-  return fitting(result, result.output, false, limit);
-}
-
-std::string sessionResultText(const SessionResult& result, std::size_t limit) {
+ResultText resultText(const SessionResult& result, std::size_t limit) {
   if (auto text = fitting(result, result.output, result.truncated, limit)) return std::move(*text);
-  std::string best = json(result, "", true, false);
+  ResultText best{.json = json(result, "", true, false), .cut = true};
   std::size_t low = 0;
   std::size_t high = std::min(result.output.size(), limit) + 1;
   while (low < high) {

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "engine/base/process.h"
+#include "engine/conversation/tool_result.h"
 
 namespace tarv::shell {
 
@@ -22,23 +23,28 @@ struct SessionResult {
   std::uint64_t standardOutputBytes = 0;   // in all
   std::uint64_t standardErrorBytes = 0;
   std::optional<std::uint64_t> durationMs;
-  std::uint64_t runningMs = 0;  // while it runs
-  std::uint64_t quietMs = 0;    // likewise: since its last output
-  std::string error;            // name of what ended it, if not the command itself
-  std::string outputHandle;     // the whole output, saved; empty: it was not
-  bool quiet = false;           // so long without output that the model should look after it
-  bool addressable = false;     // the model knows the id
-  bool truncated = false;       // some of the output was never shown
-  bool incomplete = false;      // some was lost
+  std::uint64_t runningMs = 0;        // while it runs
+  std::uint64_t quietMs = 0;          // likewise: since its last output
+  std::string error;                  // name of what ended it, if not the command itself
+  std::optional<OutputHandle> saved;  // the whole output, where the model did not see all of it
+  bool quiet = false;                 // so long without output that the model should look after it
+  bool addressable = false;           // the model knows the id
+  bool truncated = false;             // some of the output was never shown
+  bool incomplete = false;            // some was lost
 
   bool running() const { return state == State::running; }
   bool isError() const;
+
+  std::string text;  // all this for the model, as JSON
 };
 
-// The answer as JSON in at most `limit` bytes, the middle of the output left out if need be.
-std::string sessionResultText(const SessionResult& result, std::size_t limit);
-// The same, or nothing when some of the output would be missing in it or look different.
-std::optional<std::string> wholeResultText(const SessionResult& result, std::size_t limit);
+struct ResultText {
+  std::string json;
+  bool cut = false;      // some of the output is missing in it
+  bool escaped = false;  // the output was no text and looks different
+};
+// The answer in at most `limit` bytes, the middle of the output left out if need be.
+ResultText resultText(const SessionResult& result, std::size_t limit);
 
 // Adds a member to a finished answer.
 void addMember(std::string& json, std::string_view name, std::string_view text);

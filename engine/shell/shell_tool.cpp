@@ -118,7 +118,9 @@ class ShellCall final : public ToolRequest {
          .folder = std::move(*folder),
          .arguments = std::move(*line),
          .environment = commandEnvironment({.session = context.sessionId, .agent = context.agentName}),
-         .timeoutMs = request_.timeoutMs},
+         .timeoutMs = request_.timeoutMs,
+         .outputFolder = context.sessionFolder,
+         .answerBytes = std::min<std::size_t>(context.limits.resultBytes, maxAnswerBytes)},
         waitOf(context, request_.yieldMs));
     if (!result) return refusal(result.error());
     return answer(context, *result, result->isError());
@@ -139,8 +141,7 @@ class ShellCall final : public ToolRequest {
   }
 
   ToolOutput answer(const ToolContext& context, SessionResult& result, bool failed) const {
-    std::size_t limit = std::min<std::size_t>(context.limits.resultBytes, maxAnswerBytes);
-    ToolOutput output{.text = sessionResultText(result, limit), .failed = failed};
+    ToolOutput output{.text = std::move(result.text), .failed = failed};
     if (result.running()) {
       if (context.steering.cancelled())
         addMember(
@@ -155,6 +156,7 @@ class ShellCall final : public ToolRequest {
                 fmt::format("tarv: timed out after {} ms", request_.timeoutMs.value_or(0)));
     output.commandRecord = commandRecord(result);
     output.process = processOutcome(result);
+    output.replay = result.saved;
     return output;
   }
 

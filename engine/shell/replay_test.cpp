@@ -1,0 +1,89 @@
+#include "engine/shell/replay.h"
+
+#include <gtest/gtest.h>
+
+#include "engine/base/test_folder.h"
+
+namespace tarv::shell {
+namespace {
+
+constexpr auto output = OutputStream::standardOutput;
+constexpr auto errors = OutputStream::standardError;
+
+std::string readAll(const TestFolder& folder, const std::string& handle) {
+  auto reader = ReplayReader::open(folder.path(), handle);
+  if (!reader) return std::string(errorName(reader.error()));
+  std::string text;
+  for (;;) {
+    auto piece = reader->next();
+    if (!piece) return text + std::string(errorName(piece.error()));
+    if (!*piece) return text;
+    text += (*piece)->stream == output ? "1:" : "2:";
+    text += (*piece)->bytes;
+  }
+}
+
+TEST(ReplayTape, IsReadBackByItsHandle) {
+  TestFolder folder;
+  ReplayTape tape(folder.path());
+  tape.record(errors, "abc");
+  auto handle = tape.keep();
+  ASSERT_TRUE(handle);
+  EXPECT_EQ(handle->framedBytes, 20);
+  using namespace std::string_literals;
+  EXPECT_EQ(folder.read("logs/commands/" + handle->handle), "FXRPLY01\1\3\0\0\0\0\0\0\0abc"s);
+  tape.record(output, "too late");
+  EXPECT_EQ(tape.keep(), handle);
+  EXPECT_EQ(readAll(folder, handle->handle), "2:abc");
+}
+
+TEST(ReplayTape, LongOutputGoesToTheDiskAndOnlyWhatWasKeptStays) {
+  TestFolder folder;
+  std::string line(10'000, 'x');
+  auto files = [&] { return fs::list(fs::openDir(folder.folder(), "logs/commands").value())->size(); };
+  {
+    ReplayTape dropped(folder.path());
+    ReplayTape kept(folder.path());
+    for (int i = 0; i < 300; ++i) {
+      dropped.record(output, line);
+      kept.record(output, line);
+    }
+    EXPECT_EQ(files(), 2);
+    ReplayTape whole(folder.path());
+    whole.record(output, std::string(3'000'000, 'x'));  // one write, but no piece above the readers' limit
+    std::string text = readAll(folder, kept.keep()->handle);
+    std::erase_if(text, [](char c) { return c != 'x'; });
+    EXPECT_EQ(text.size(), 3'000'000);
+    EXPECT_EQ(readAll(folder, whole.keep()->handle).substr(0, 3), "1:x");
+  }
+  EXPECT_EQ(files(), 2);
+}
+
+TEST(ReplayTape, DamagedTapesAreRefused) {
+  TestFolder folder;
+  (void)fs::makePathRecursive(folder.path("logs/commands"));
+  using namespace std::string_literals;
+  const std::string start = "FXRPLY01";
+  const std::pair<std::string, std::string> cases[] = {
+      {"FXRPLY0", "InvalidReplayHeader"},
+      {"FXRPLY02", "InvalidReplayHeader"},
+      {start, ""},
+      {start + "\0\3\0\0"s, "TruncatedReplayFrame"},
+      {start + "\0\3\0\0\0\0\0\0\0ab"s, "TruncatedReplayFrame"},
+      {start + "\2\1\0\0\0\0\0\0\0a"s, "InvalidReplayStream"},
+      {start + "\0\0\0\0\0\0\0\0\0"s, "EmptyReplayFrame"},
+      {start + "\0\1\0\x10\0\0\0\0\0a"s, "ReplayFrameTooLarge"},
+  };
+  const std::string name = "tarv-command-replay-00-0123456789abcdef.bin";
+  for (auto& [content, error] : cases) {
+    folder.write("logs/commands/" + name, content);
+    EXPECT_EQ(readAll(folder, name), error) << content;
+  }
+  for (const char* other : {"../"
+                            "x-0123456789abcdef.bin",
+                            "x-0123456789ABCDEF.bin", "x.bin", "a-0123456789abcdef.txt"})
+    EXPECT_EQ(readAll(folder, other), "ResultHandleNotFound") << other;
+}
+
+}  // namespace
+}  // namespace tarv::shell
