@@ -50,6 +50,7 @@ void ReplayTape::record(OutputStream stream, std::string_view bytes) {
       TRY(write(pieceHead(stream, piece.size())));
       TRY(write(piece));
     }
+    if (digest_) digest_->grown(size_);
     return {};
   }();
   if (!recorded) giveUp(recorded.error());
@@ -62,7 +63,6 @@ Result<> ReplayTape::write(std::string_view bytes) {
   } else {
     memory_ += bytes;
   }
-  digest_.update(bytes);
   size_ += bytes.size();
   return {};
 }
@@ -76,10 +76,13 @@ Result<> ReplayTape::openFile() {
   std::array<unsigned char, 16> random;
   native::randomBytes(random);
   name_ = fmt::format("tarv-command-replay-{:02x}{}", fmt::join(random, ""), ending);
-  file_ = TRY(fs::open(folder_, name_,
-                       {.access = native::Access::write, .create = native::Create::newOnly, .mode = 0600}));
+  file_ =
+      TRY(fs::open(folder_, name_,
+                   {.access = native::Access::readWrite, .create = native::Create::newOnly, .mode = 0600}));
   TRY(fs::writeAll(file_, memory_));
   memory_ = {};
+  digest_ = std::make_unique<FileDigest>(file_);
+  digest_->grown(size_);
   return {};
 }
 
@@ -93,11 +96,12 @@ const std::optional<OutputHandle>& ReplayTape::keep() {
 
 Result<> ReplayTape::seal() {
   if (!file_) TRY(openFile());
-  auto digest = digest_.finish();
+  auto digest = TRY(digest_->finish());
   std::string final = fmt::format("{}-{:02x}{}", name_.substr(0, name_.size() - ending.size()),
                                   fmt::join(digest.begin(), digest.begin() + 8, ""), ending);
   TRY(fs::renameEntry(folder_, name_, folder_, final));
   kept_ = OutputHandle{.handle = std::move(final), .framedBytes = size_};
+  digest_.reset();
   file_.close();
   return {};
 }
@@ -106,6 +110,7 @@ void ReplayTape::giveUp(Error error) {
   log::trace("shell", "command output is not kept: {}", errorName(error));
   ended_ = true;
   if (!file_) return;
+  digest_.reset();
   (void)fs::deleteFile(folder_, name_);
   file_.close();
 }

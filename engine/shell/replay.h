@@ -9,10 +9,10 @@
 #include <string>
 #include <string_view>
 
-#include "engine/base/digest.h"
 #include "engine/base/files.h"
 #include "engine/conversation/tool_context.h"
 #include "engine/conversation/tool_result.h"
+#include "engine/shell/file_digest.h"
 
 namespace tarv::shell {
 
@@ -40,7 +40,7 @@ class ReplayTape {
   fs::File file_;
   std::string name_;
   std::string memory_;
-  digest::Sha256 digest_;
+  std::unique_ptr<FileDigest> digest_;
   std::uint64_t size_ = 0;
   bool ended_ = false;
   std::optional<OutputHandle> kept_;

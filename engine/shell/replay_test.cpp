@@ -25,15 +25,17 @@ std::string readAll(const TestFolder& folder, const std::string& handle) {
 
 TEST(ReplayTape, IsReadBackByItsHandle) {
   TestFolder folder;
-  ReplayTape tape(folder.path());
-  tape.record(errors, "abc");
-  auto handle = tape.keep();
+  ReplayTape recorder(folder.path());
+  recorder.record(errors, "abc");
+  auto handle = recorder.keep();
   ASSERT_TRUE(handle);
   EXPECT_EQ(handle->framedBytes, 20);
   using namespace std::string_literals;
-  EXPECT_EQ(folder.read("logs/commands/" + handle->handle), "FXRPLY01\1\3\0\0\0\0\0\0\0abc"s);
-  tape.record(output, "too late");
-  EXPECT_EQ(tape.keep(), handle);
+  std::string tape = folder.read("logs/commands/" + handle->handle);
+  EXPECT_EQ(tape, "FXRPLY01\1\3\0\0\0\0\0\0\0abc"s);
+  EXPECT_TRUE(handle->handle.ends_with("-" + digest::sha256Hex(tape).substr(0, 16) + ".bin"));
+  recorder.record(output, "too late");
+  EXPECT_EQ(recorder.keep(), handle);
   EXPECT_EQ(readAll(folder, handle->handle), "2:abc");
 }
 

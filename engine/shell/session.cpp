@@ -1,5 +1,9 @@
 #include "engine/shell/session.h"
 
+#include <fmt/format.h>
+
+#include <charconv>
+
 #include "engine/base/clock.h"
 #include "engine/base/trace.h"
 
@@ -8,8 +12,16 @@ namespace tarv::shell {
 namespace {
 
 constexpr std::size_t unreadLimit = 65536;
-constexpr std::int64_t steeringGraceMs = 1000;
-constexpr std::uint64_t quietAfterMs = 120'000;
+constexpr std::size_t maxShown = 1 << 20;
+
+// A time in milliseconds that tests make shorter.
+std::int64_t testHook(std::string_view name, std::int64_t least, std::int64_t usual) {
+  std::string_view text = env::get(name).value_or("");
+  std::int64_t value = 0;
+  auto read = std::from_chars(text.data(), text.data() + text.size(), value);
+  bool valid = read.ec == std::errc() && read.ptr == text.data() + text.size();
+  return valid && value >= least && value <= usual ? value : usual;
+}
 
 std::uint64_t since(std::int64_t moment) {
   return static_cast<std::uint64_t>(std::max<std::int64_t>(clock::monotonicMs() - moment, 0));
@@ -17,7 +29,7 @@ std::uint64_t since(std::int64_t moment) {
 
 }  // namespace
 
-Session::Session(std::string id, StartRequest request)
+Session::Session(std::string id, StartRequest request, const Wait& wait)
     : id_(std::move(id)),
       request_(std::move(request)),
       started_(clock::monotonicMs()),
@@ -27,6 +39,7 @@ Session::Session(std::string id, StartRequest request)
   state_.id = id_;
   state_.command = request_.command;
   state_.folder = request_.folder;
+  listen(wait);
   runner_ = std::jthread([this] { run(); });
 }
 
@@ -50,6 +63,7 @@ void Session::run() {
     state_.state = SessionResult::State::lost;
   } else if (end->reason == EndReason::timedOut) {
     state_.error = errorName(Error::TimeoutExpired);
+    state_.notice = fmt::format("tarv: timed out after {} ms", *request_.timeoutMs);
     state_.state = SessionResult::State::stopped;
   } else {
     state_.end = end->status;
@@ -62,7 +76,21 @@ void Session::run() {
   ended_.cancel();
 }
 
+void Session::listen(const Wait& wait) {
+  std::lock_guard guard(listenerMutex_);
+  listener_ = wait.output;
+  shown_ = 0;
+}
+
+void Session::show(OutputStream stream, std::string_view bytes) {
+  std::lock_guard guard(listenerMutex_);
+  bytes = bytes.substr(0, maxShown - shown_);
+  shown_ += bytes.size();
+  if (listener_ && !bytes.empty()) listener_(stream, bytes);
+}
+
 void Session::takeOutput(OutputStream stream, std::string_view bytes) {
+  show(stream, bytes);
   std::lock_guard guard(mutex_);
   lastOutput_ = clock::monotonicMs();
   (stream == OutputStream::standardOutput ? state_.standardOutputBytes : state_.standardErrorBytes) +=
@@ -72,6 +100,11 @@ void Session::takeOutput(OutputStream stream, std::string_view bytes) {
 }
 
 Session::Waited Session::waitFor(const Wait& wait, const CancelToken& preempted) {
+  struct Listening {
+    Session& session;
+    ~Listening() { session.listen({}); }
+  } listening{*this};
+  std::int64_t graceMs = testHook("TARV_TEST_STEER_YIELD_GRACE_MS", 0, 1000);
   std::int64_t start = clock::monotonicMs();
   std::int64_t end = start + wait.milliseconds;
   for (;;) {
@@ -80,9 +113,9 @@ Session::Waited Session::waitFor(const Wait& wait, const CancelToken& preempted)
     if (wait.cancel.cancelled()) return Waited::cancelled;
     std::int64_t now = clock::monotonicMs();
     bool steered = wait.steering.cancelled();
-    if (steered && now - start >= steeringGraceMs) return Waited::steering;
+    if (steered && now - start >= graceMs) return Waited::steering;
     if (now >= end) return Waited::timeUp;
-    std::int64_t next = steered ? std::min(end, start + steeringGraceMs) : end;
+    std::int64_t next = steered ? std::min(end, start + graceMs) : end;
     native::waitAny(
         {ended_.token().fd(), preempted.fd(), wait.cancel.fd(), steered ? -1 : wait.steering.fd()},
         next - now);
@@ -116,11 +149,13 @@ SessionResult Session::takeUnread() {
   state_.truncated |= unread_.cut();
   state_.addressable |= running;  // the model learns the id from this result
   SessionResult result = state_;
+  state_.notice.clear();
   result.output = unread_.take(running);
   if (running) {
     result.runningMs = since(started_);
     result.quietMs = since(lastOutput_);
-    result.quiet = result.quietMs >= quietAfterMs;
+    result.quiet = result.quietMs >=
+                   static_cast<std::uint64_t>(testHook("TARV_TEST_SHELL_QUIET_NOTICE_MS", 100, 120'000));
   }
   return result;
 }

@@ -13,7 +13,8 @@ namespace tarv::shell {
 
 class Session {
  public:
-  Session(std::string id, StartRequest request);
+  // The first wait begins with the command.
+  Session(std::string id, StartRequest request, const Wait& wait);
   ~Session();  // ends the command
 
   const std::string& id() const { return id_; }
@@ -22,6 +23,9 @@ class Session {
   // Why a wait was over.
   enum class Waited : std::uint8_t { ended, timeUp, steering, cancelled, preempted };
   Waited waitFor(const Wait& wait, const CancelToken& preempted = {});
+
+  // From now on the wait's caller sees the output as it comes, until waitFor returns.
+  void listen(const Wait& wait);
 
   // Tells it to end.
   void stop(bool force);
@@ -41,6 +45,7 @@ class Session {
  private:
   void run();
   SessionResult takeUnread();
+  void show(OutputStream stream, std::string_view bytes);
   void takeOutput(OutputStream stream, std::string_view bytes);
 
   const std::string id_;
@@ -57,6 +62,10 @@ class Session {
   std::int64_t lastOutput_;
   bool stopRequested_ = false;
   std::optional<CancelSource> waiter_;
+
+  std::mutex listenerMutex_;  // guards the next two; held while the listener works
+  std::function<void(OutputStream, std::string_view)> listener_;
+  std::size_t shown_ = 0;
 
   std::jthread runner_;
 };

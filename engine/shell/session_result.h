@@ -27,6 +27,7 @@ struct SessionResult {
   std::uint64_t quietMs = 0;          // likewise: since its last output
   std::string error;                  // name of what ended it, if not the command itself
   std::optional<OutputHandle> saved;  // the whole output, where the model did not see all of it
+  std::string notice;                 // told once
   bool quiet = false;                 // so long without output that the model should look after it
   bool addressable = false;           // the model knows the id
   bool truncated = false;             // some of the output was never shown

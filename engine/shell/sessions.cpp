@@ -40,7 +40,8 @@ std::optional<std::string> ShellSessionRegistry::commandOf(std::string_view id) 
   return session ? std::optional(session->command()) : std::nullopt;
 }
 
-Result<ShellSessionRegistry::Hold> ShellSessionRegistry::admit(shell::StartRequest request) {
+Result<ShellSessionRegistry::Hold> ShellSessionRegistry::admit(shell::StartRequest request,
+                                                               const shell::Wait& wait) {
   Hold evicted;  // its end must not hold up the others
   std::lock_guard guard(mutex_);
   auto retired = [](const Hold& session) { return session->retirement != 0; };
@@ -53,7 +54,8 @@ Result<ShellSessionRegistry::Hold> ShellSessionRegistry::admit(shell::StartReque
     evicted = std::move(*oldest);
     sessions_.erase(oldest);
   }
-  sessions_.push_back(std::make_shared<Session>(fmt::format("shell-{}", nextNumber_++), std::move(request)));
+  sessions_.push_back(
+      std::make_shared<Session>(fmt::format("shell-{}", nextNumber_++), std::move(request), wait));
   return sessions_.back();
 }
 
@@ -71,7 +73,7 @@ SessionResult ShellSessionRegistry::answer(const Hold& session) {
 }
 
 Result<SessionResult> ShellSessionRegistry::start(shell::StartRequest request, const shell::Wait& wait) {
-  Hold session = TRY(admit(std::move(request)));
+  Hold session = TRY(admit(std::move(request), wait));
   if (session->waitFor(wait) == Session::Waited::cancelled) {
     session->stop(false);
     session->waitForEnd(stopWaitMs);
@@ -84,6 +86,7 @@ Result<SessionResult> ShellSessionRegistry::wait(std::string_view id, const shel
   if (!session) return fail(Error::ExecutionNotFound);
   auto preempted = session->beginWait();
   if (!preempted) return fail(Error::ExecutionBusy);
+  session->listen(wait);
   auto waited = session->waitFor(wait, *preempted);
   session->endWait();
   if (waited == Session::Waited::preempted) return fail(Error::WaitPreempted);

@@ -2,7 +2,7 @@
 // reached by its id: to wait for more output, or to stop it.
 #pragma once
 
-#include <atomic>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -13,6 +13,7 @@
 #include "engine/base/cancel.h"
 #include "engine/base/env.h"
 #include "engine/base/error.h"
+#include "engine/conversation/tool_context.h"
 #include "engine/shell/session_result.h"
 
 namespace tarv {
@@ -37,6 +38,7 @@ struct Wait {
   std::uint32_t milliseconds = 0;
   CancelToken cancel;
   CancelToken steering;
+  std::function<void(OutputStream, std::string_view)> output;  // what comes during the wait, its first 1 MiB
 };
 
 }  // namespace shell
@@ -66,7 +68,7 @@ class ShellSessionRegistry {
 
   Hold find(std::string_view id) const;
   shell::SessionResult answer(const Hold& session);
-  Result<Hold> admit(shell::StartRequest request);
+  Result<Hold> admit(shell::StartRequest request, const shell::Wait& wait);
 
   mutable std::mutex mutex_;
   std::vector<Hold> sessions_;

@@ -43,9 +43,9 @@ class Analysis {
  private:
   using Value = json::Value;
 
-  void add(std::string problem) { problems_.push_back(std::move(problem)); }
-  void addLossy(std::string problem) {
-    add(std::move(problem));
+  void add(std::string_view problem) { problems_.emplace_back(problem); }
+  void addLossy(std::string_view problem) {
+    add(problem);
     lossless_ = false;
   }
 

@@ -137,7 +137,10 @@ class ShellCall final : public ToolRequest {
   }
 
   static Wait waitOf(const ToolContext& context, std::uint32_t milliseconds) {
-    return {.milliseconds = milliseconds, .cancel = context.control.cancel, .steering = context.steering};
+    return {.milliseconds = milliseconds,
+            .cancel = context.control.cancel,
+            .steering = context.steering,
+            .output = context.output};
   }
 
   ToolOutput answer(const ToolContext& context, SessionResult& result, bool failed) const {
@@ -151,9 +154,7 @@ class ShellCall final : public ToolRequest {
             "end it.");
       return output;
     }
-    if (result.error == errorName(Error::TimeoutExpired))
-      addMember(output.text, "notice",
-                fmt::format("tarv: timed out after {} ms", request_.timeoutMs.value_or(0)));
+    if (!result.notice.empty()) addMember(output.text, "notice", result.notice);
     output.commandRecord = commandRecord(result);
     output.process = processOutcome(result);
     output.replay = result.saved;

@@ -5,11 +5,20 @@
 #include "engine/base/clock.h"
 #include "engine/base/test_folder.h"
 #include "engine/conversation/tool_context.h"
+#include "engine/shell/replay.h"
 #include "engine/shell/rows.h"
 #include "engine/shell/sessions.h"
 
 namespace tarv::shell {
 namespace {
+
+// How many processes work in this folder.
+std::size_t processesOf(const TestFolder& folder) {
+  process::RunOptions options;
+  options.arguments = {"/bin/sh", "-c", "ls -l /proc/[0-9]*/cwd 2>/dev/null | grep -c -- \"-> $0\"",
+                       folder.path()};
+  return std::stoul(process::run(options)->output);
+}
 
 class ShellTool : public testing::Test {
  protected:
@@ -30,6 +39,17 @@ class ShellTool : public testing::Test {
     json::Value arguments(json::Object{{"action", "run"}, {"profile", "clean"}, {"command", command}});
     for (json::Member& member : more) arguments.set(member.key, std::move(member.value));
     return call(std::move(arguments));
+  }
+
+  ToolOutput interact(std::string_view id, std::string_view chars = {}) {
+    return call(json::Object{{"action", "interact"}, {"session_id", id}, {"chars", chars}});
+  }
+  // Of a refused call.
+  static std::string code(const ToolOutput& output) {
+    json::Value answer = parsed(output);
+    const json::Value* error = answer.find("error");
+    const std::string* found = error ? json::stringMember(*error, "code") : nullptr;
+    return found ? *found : output.text;
   }
 
   static json::Value parsed(const ToolOutput& output) {
@@ -58,14 +78,166 @@ TEST_F(ShellTool, AnswersOutputAndExitStatus) {
 }
 
 TEST_F(ShellTool, LongCommandIsFollowedAndStopped) {
-  ToolOutput first = run("echo begun; read -t 30 x < <(sleep 30)", {{"yield_time_ms", 300}});
+  ToolOutput first = run("echo begun; read x; sleep 0.6; echo more; sleep 600", {{"yield_time_ms", 300}});
   EXPECT_EQ(text(first, "state"), "running");
   EXPECT_EQ(text(first, "output_delta"), "begun\n");
+  EXPECT_FALSE(first.failed);
   std::string id = text(first, "session_id");
-  ToolOutput last = call(json::Object{{"action", "stop"}, {"session_id", id}});
-  EXPECT_EQ(text(last, "state"), "stopped") << last.text;
-  EXPECT_FALSE(last.failed);
-  EXPECT_EQ(text(call(json::Object{{"action", "interact"}, {"session_id", id}}), "state"), "stopped");
+
+  std::jthread stopper([&] {
+    clock::sleepMs(1000);
+    ToolOutput last = call(json::Object{{"action", "stop"}, {"session_id", id}});
+    EXPECT_EQ(text(last, "state"), "stopped");
+    EXPECT_EQ(text(last, "output_delta"), "more\n");
+    EXPECT_EQ(parsed(last).find("signal")->integer(), 15);
+    EXPECT_FALSE(last.failed);
+  });
+  std::jthread second([&] {
+    clock::sleepMs(500);
+    EXPECT_EQ(code(interact(id)), "ExecutionBusy");
+  });
+  EXPECT_EQ(code(interact(id)), "WaitPreempted");
+  stopper.join();
+
+  EXPECT_EQ(text(interact(id), "state"), "stopped");  // as often as the model asks
+  EXPECT_EQ(code(interact(id, "y\n")), "ExecutionTerminal");
+  EXPECT_EQ(code(interact("shell-99")), "ExecutionNotFound");
+}
+
+TEST_F(ShellTool, NothingACommandStartedOutlivesItsStop) {
+  // In the background, in a process group of its own, without a parent, and deaf to polite signals.
+  const std::string family =
+      "sleep 600 & echo $!; set -m; sleep 600 & echo $!; set +m; sh -c 'sleep 600 & echo $!';"
+      "trap '' TERM; sh -c 'sleep 600 & echo $!; wait' & echo $!; wait";
+  CancelSource turn;
+  context.control.cancel = turn.token();
+  auto begin = [&] {
+    std::string id = text(run(family, {{"yield_time_ms", 500}}), "session_id");
+    EXPECT_GE(processesOf(folder), 6);
+    return id;
+  };
+  auto stop = [&](const std::string& id, bool force) {
+    return call(json::Object{{"action", "stop"}, {"session_id", id}, {"force", force}});
+  };
+  const std::pair<std::string, std::function<ToolOutput()>> ends[] = {
+      {"stop", [&] { return stop(begin(), false); }},
+      {"force", [&] { return stop(begin(), true); }},
+      {"time-out",
+       [&] {
+         return run(family, {{"timeout_ms", 500}});
+       }},
+      {"cancel",
+       [&] {
+         std::jthread user([&] { clock::sleepMs(500), turn.cancel(); });
+         return run(family);
+       }},
+  };
+  for (auto& [name, end] : ends) {
+    std::int64_t started = clock::monotonicMs();
+    ToolOutput output = end();
+    EXPECT_EQ(text(output, "state"), "stopped") << name << output.text;
+    EXPECT_LT(clock::monotonicMs() - started, 5000) << name;
+    EXPECT_EQ(processesOf(folder), 0) << name;
+  }
+}
+
+TEST_F(ShellTool, TimeOutIsTold) {
+  ToolOutput output = run("echo partial; sleep 600", {{"timeout_ms", 300}});
+  EXPECT_TRUE(output.failed);
+  EXPECT_EQ(text(output, "error"), "TimeoutExpired");
+  EXPECT_EQ(text(output, "notice"), "tarv: timed out after 300 ms");
+  EXPECT_EQ(text(output, "output_delta"), "partial\n");
+  EXPECT_EQ(output.process, ProcessOutcome{ProcessOutcome::Kind::timedOut});
+}
+
+// What commands do that makes careless callers hang or stumble.
+TEST_F(ShellTool, OddCommandsEndWithAPlainAnswer) {
+  struct Case {
+    std::string command;
+    std::string output;
+    bool escaped = false;
+  };
+  const Case cases[] = {
+      {"cat; read x || echo end of input", "end of input\n"},
+      {"{ echo secret? >/dev/tty; } 2>/dev/null || echo no terminal", "no terminal\n"},
+      {"sleep 600 & echo done", "done\n"},
+      {"exec >&- 2>&-; sleep 0.2", ""},
+      {"printf '\\033[31mred\\033[0m\\n'", "\033[31mred\033[0m\n"},
+      {"printf 'a\\377\\n'", "a\\xff\\x0a", true},
+      {"printf 'a\\0b'", std::string("a\0b", 3)},
+      {"yes '' | head -c 3", "\n\n\n"},
+      {"printf '\\342\\202'; sleep 0.2; printf '\\254'", "€"},
+  };
+  for (const Case& test : cases) {
+    std::int64_t started = clock::monotonicMs();
+    ToolOutput output = run(test.command);
+    EXPECT_LT(clock::monotonicMs() - started, 4000) << test.command;
+    EXPECT_EQ(text(output, "state"), "completed") << test.command;
+    EXPECT_EQ(text(output, "output_delta"), test.output) << test.command;
+    EXPECT_EQ(parsed(output).find("output_terminal_safe") != nullptr, test.escaped) << test.command;
+  }
+}
+
+TEST_F(ShellTool, LongOutputKeepsItsEndsAndCanBeReadWhole) {
+  context.sessionFolder = folder.path("session");
+  ToolOutput output = run("seq 1 300000; echo last >&2");
+  EXPECT_FALSE(output.failed);
+  EXPECT_LE(output.text.size(), 16384);
+  std::string shown = text(output, "output_delta");
+  EXPECT_TRUE(shown.starts_with("1\n2\n3\n")) << shown.substr(0, 100);
+  EXPECT_TRUE(shown.ends_with("\n300000\nlast\n"));
+  ASSERT_TRUE(output.replay);
+  EXPECT_EQ(text(output, "full_output_handle"), output.replay->handle);
+
+  auto tape = ReplayReader::open(context.sessionFolder, output.replay->handle);
+  ASSERT_TRUE(tape);
+  std::string whole;
+  for (auto piece = tape->next().value(); piece; piece = tape->next().value()) whole += piece->bytes;
+  std::string expected;
+  for (int i = 1; i <= 300'000; ++i) expected += std::to_string(i) + "\n";
+  EXPECT_TRUE(whole == expected + "last\n");
+
+  EXPECT_FALSE(run("echo short").replay);  // the model has seen all of it
+}
+
+TEST_F(ShellTool, FolderAndSurroundingsAreChecked) {
+  (void)fs::makeDir(folder.folder(), "sub");
+  folder.write("file", "");
+  const std::pair<std::string, std::string> cases[] = {
+      {"sub", folder.path("sub")},
+      {"missing", "shell: the folder in cwd does not exist: missing. Leave cwd out to run in the workspace."},
+      {"file", "shell: cwd is not a folder: file"},
+  };
+  for (auto& [cwd, answer] : cases) {
+    ToolOutput output = run("pwd", {{"cwd", cwd}});
+    EXPECT_EQ(output.failed ? output.text : text(output, "output_delta"),
+              output.failed ? answer : answer + "\n");
+  }
+  context.sessionId = "s1";
+  EXPECT_EQ(text(run("echo $AI_AGENT $TARV_SESSION_ID $TARV_AGENT"), "output_delta"), "tarv s1\n");
+}
+
+TEST_F(ShellTool, OutputIsShownWhileACallWaits) {
+  std::string seen;
+  context.output = [&](OutputStream stream, std::string_view bytes) {
+    (seen += stream == OutputStream::standardOutput ? "1:" : "2:") += bytes;
+  };
+  ToolOutput first =
+      run("echo a; sleep 0.5; echo b >&2; sleep 600", {{"yield_time_ms", 200}, {"timeout_ms", 1000}});
+  EXPECT_EQ(seen, "1:a\n");
+  ToolOutput last = interact(text(first, "session_id"));
+  EXPECT_EQ(seen, "1:a\n2:b\n");
+  EXPECT_EQ(text(last, "notice"), "tarv: timed out after 1000 ms");
+  EXPECT_EQ(text(interact(text(first, "session_id")), "notice"), "(none)");
+}
+
+TEST_F(ShellTool, NewWordsOfTheUserEndAWait) {
+  CancelSource steering;
+  context.steering = steering.token();
+  std::jthread user([&] { clock::sleepMs(200), steering.cancel(); });
+  ToolOutput output = run("sleep 600");
+  EXPECT_EQ(text(output, "state"), "running");
+  EXPECT_TRUE(text(output, "steering_notice").starts_with("New steering arrived"));
 }
 
 }  // namespace
