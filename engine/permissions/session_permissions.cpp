@@ -9,6 +9,7 @@
 #include "engine/permissions/command_check.h"
 #include "engine/permissions/command_parts.h"
 #include "engine/permissions/file_scope.h"
+#include "engine/permissions/review_texts.h"
 #include "engine/tools/call_titles.h"
 #include "engine/tools/failure_text.h"
 #include "engine/tools/mutation.h"
@@ -74,6 +75,7 @@ struct SessionPermissions::Question {
   std::string subject;   // what a grant must cover
   bool exactly = false;  // a grant for a whole folder does not settle it
   bool byRule = false;
+  bool forReview = false;            // the safety review would have decided it
   std::vector<SessionGrant> scopes;  // of "for this session"
   std::function<ApprovalRequest()> describe;
 };
@@ -123,6 +125,11 @@ Result<PermissionDecision> SessionPermissions::settle(const Question& question, 
   if (granted(question)) return allow(GrantSource::sessionGrant);  // by the answer to another question
   ApprovalRequest request = question.describe();
   request.scopes = question.scopes;
+  // LATER: the review itself; until it is there, its questions go to the user.
+  if (question.forReview) {
+    const std::string review = permissions::reviewUnavailableText(ReviewFailure::reviewerUnconfigured);
+    request.explanation = review + (request.explanation.empty() ? "" : " ") + request.explanation;
+  }
   auto answer = setup_.ask(request, call);
   if (!answer && answer.error() == Error::PermissionPromptUnavailable) return nobody;
   if (!answer) return fail(answer.error());
@@ -169,9 +176,18 @@ Result<PermissionDecision> SessionPermissions::decideCall(const ToolCall& outer,
                     .subject = subject->grant,
                     .exactly = true,
                     .byRule = rule.has_value(),
+                    .forReview = !rule && mode == PermissionMode::automatic,
                     .describe = [&] { return permissions::describeApproval(call, tool, *subject); }};
   if (!subject->grant.empty()) question.scopes.push_back({question.kind, subject->grant});
   return settle(question, call);
+}
+
+bool SessionPermissions::neverAllows(std::string_view toolName, PermissionMode mode) const {
+  if (mode == PermissionMode::fullAccess && !setup_.readOnly) return false;
+  std::vector<std::string> names{std::string(tools::activityKindForTool(toolName)), std::string(toolName)};
+  if (toolName == "shell") names = {"bash", "run_command", "shell"};
+  if (toolName == "monitor") names.push_back("shell");
+  return permissions::isToolDeniedOutright(setup_.rules, std::move(names));
 }
 
 bool SessionPermissions::mayReadInstructions(std::string_view path, PermissionMode mode) {
@@ -211,7 +227,11 @@ Result<PermissionDecision> SessionPermissions::decideMutation(const ToolCall& ca
   if (mode == PermissionMode::automatic && inside && !sensitive && !byRule)
     return allow(GrantSource::autoMode);
 
-  Question question{.kind = "edit", .subject = path, .exactly = sensitive || byRule, .byRule = byRule};
+  Question question{.kind = "edit",
+                    .subject = path,
+                    .exactly = sensitive || byRule,
+                    .byRule = byRule,
+                    .forReview = !byRule && mode == PermissionMode::automatic};
   question.describe = [&] { return permissions::describeApproval(prepared, setup_.workspace); };
   if (question.exactly) {
     question.scopes.push_back({"edit", path});

@@ -42,6 +42,8 @@ class SessionPermissions {
   // For a file change that fileMutation::prepare() has made.
   Result<PermissionDecision> decideMutation(const ToolCall& call, const PreparedFileMutation& prepared,
                                             PermissionMode mode);
+  // Whether the rules refuse every call of the tool, so that it need not be offered.
+  bool neverAllows(std::string_view toolName, PermissionMode mode) const;
   // Whether an instruction file may be read; nobody is asked.
   bool mayReadInstructions(std::string_view path, PermissionMode mode);
 

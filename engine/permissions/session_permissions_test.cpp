@@ -141,6 +141,16 @@ TEST_F(SessionPermissionsTest, AForbiddenCommandIsFoundWhereverItStands) {
     EXPECT_EQ(run(command, autoMode), once) << command;
 }
 
+TEST_F(SessionPermissionsTest, WhatIsRefusedAnywayNeedNotBeOffered) {
+  setup.rules = {{"bash", "*", RuleAction::deny}};
+  EXPECT_TRUE(permissions().neverAllows("shell", askMode));
+  EXPECT_FALSE(permissions().neverAllows("shell", fullMode));
+  EXPECT_FALSE(permissions().neverAllows("read_file", askMode));
+  setup.rules = {{"shell", "*", RuleAction::deny}};
+  for (const char* tool : {"shell", "monitor"})
+    EXPECT_TRUE(SessionPermissions(setup).neverAllows(tool, askMode)) << tool;
+}
+
 TEST_F(SessionPermissionsTest, FileChanges) {
   answerWith(ApprovalAnswer::session);
   setup.rules = {{"edit", "secrets/**", RuleAction::deny}, {"edit", "*.lock", RuleAction::ask}};
