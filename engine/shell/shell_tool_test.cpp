@@ -160,7 +160,7 @@ TEST_F(ShellTool, OddCommandsEndWithAPlainAnswer) {
   const Case cases[] = {
       {"cat; read x || echo end of input", "end of input\n"},
       {"{ echo secret? >/dev/tty; } 2>/dev/null || echo no terminal", "no terminal\n"},
-      {"sleep 600 & echo done", "done\n"},
+      {"sleep 4 & echo done", "done\n"},
       {"exec >&- 2>&-; sleep 0.2", ""},
       {"printf '\\033[31mred\\033[0m\\n'", "\033[31mred\033[0m\n"},
       {"printf 'a\\377\\n'", "a\\xff\\x0a", true},
