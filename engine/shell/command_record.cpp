@@ -1,6 +1,7 @@
 #include "engine/shell/command_record.h"
 
 #include "engine/base/json.h"
+#include "engine/base/redact.h"
 
 namespace tarv::shell {
 
@@ -16,7 +17,9 @@ std::string commandRecord(const SessionResult& result) {
     return result.end && result.end->kind == kind ? std::optional(result.end->value) : std::nullopt;
   };
   out.beginObject();
-  out.member("kind", "command").member("command", result.command).member("cwd", result.folder);
+  out.member("kind", "command")
+      .member("command", redact::redactSecrets(result.command))
+      .member("cwd", result.folder);
   memberOrNull("exit_code", ended(Kind::exited));
   memberOrNull("signal", ended(Kind::signalled));
   out.member("timed_out", result.error == errorName(Error::TimeoutExpired));

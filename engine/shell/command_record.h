@@ -9,7 +9,7 @@
 
 namespace tarv::shell {
 
-// {"kind":"command","command":…,"cwd":…,"exit_code":…}
+// {"kind":"command","command":…,"cwd":…,"exit_code":…}, secrets in the command masked.
 std::string commandRecord(const SessionResult& result);
 
 // Nothing for a command that did what it should.

@@ -1,8 +1,10 @@
 #include "engine/shell/replay.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include "engine/base/test_folder.h"
+#include "engine/shell/replay_text.h"
 
 namespace tarv::shell {
 namespace {
@@ -85,6 +87,41 @@ TEST(ReplayTape, DamagedTapesAreRefused) {
                             "x-0123456789abcdef.bin",
                             "x-0123456789ABCDEF.bin", "x.bin", "a-0123456789abcdef.txt"})
     EXPECT_EQ(readAll(folder, other), "ResultHandleNotFound") << other;
+}
+
+TEST(ReplayTape, IsReadAsLinesOfItsStreams) {
+  TestFolder folder;
+  ReplayTape tape(folder.path());
+  tape.record(output, "a\nb");
+  tape.record(errors, "€");
+  tape.record(output, "c");
+  const std::string handle = tape.keep()->handle;
+  const std::string text =
+      "[stdout]\na\\x0a\n[/stdout]\n[stdout]\nb\n[/stdout]\n[stderr]\n€\n[/stderr]\n[stdout]\nc\n[/stdout]\n";
+  auto window = [&](std::uint64_t start, std::uint64_t count) {
+    std::string answer = commandReplay::window(folder.path(), handle, start, count).value();
+    return answer.substr(answer.find("start_byte"));
+  };
+  auto expected = [&](std::size_t start, std::size_t length) {
+    return fmt::format("start_byte=\"{}\" end_byte=\"{}\" total_bytes=\"{}\">\n{}</command_output>", start,
+                       start - 1 + length, text.size(),
+                       text.substr(std::min(start - 1, text.size()), length));
+  };
+  EXPECT_EQ(window(1, 10'000), expected(1, text.size()));
+  EXPECT_EQ(window(0, 30), expected(1, 30));
+  EXPECT_EQ(window(20, 30), expected(20, 30));
+  const std::size_t euro = text.find("€") + 1;
+  EXPECT_EQ(window(euro - 2, 4), expected(euro - 2, 2));  // no half characters
+  EXPECT_EQ(window(euro + 1, 2), expected(euro + 3, 2));
+  EXPECT_EQ(window(500, 5), expected(text.size() + 1, 0));
+
+  auto query = [&](std::string_view wanted) {
+    std::string answer = commandReplay::query(folder.path(), handle, wanted).value();
+    return answer.substr(answer.find('\n') + 1);
+  };
+  EXPECT_EQ(query(" c\n"), "query: \"c\"\n[stdout]\nc\n[/stdout]\n</command_output_query>");
+  EXPECT_EQ(query("zebra"), "query: \"zebra\"\n(no matches)\n</command_output_query>");
+  EXPECT_EQ(commandReplay::query(folder.path(), handle, " \n").error(), Error::InvalidQuery);
 }
 
 }  // namespace

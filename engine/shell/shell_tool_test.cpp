@@ -77,6 +77,19 @@ TEST_F(ShellTool, AnswersOutputAndExitStatus) {
   EXPECT_EQ(output.process, (ProcessOutcome{ProcessOutcome::Kind::exitCode, 3}));
 }
 
+TEST_F(ShellTool, RecordTellsTheCommandWithoutItsSecrets) {
+  ToolOutput output = run("false --password hunter2-is-long && ls; exit 2");
+  json::Value record = json::parse(output.commandRecord).value();
+  EXPECT_EQ(*record.find("command")->string(), "false --password [redacted] && ls; exit 2");
+  EXPECT_TRUE(record.find("duration_ms")->integer());
+  record.remove("duration_ms");
+  record.remove("command");
+  EXPECT_EQ(json::toText(record),
+            R"({"kind":"command","cwd":")" + folder.path() +
+                R"(","exit_code":2,"signal":null,"timed_out":false,"stdout_bytes":0,"stderr_bytes":0,)"
+                R"("truncated":false,"output_file":null,"stdout_file":null,"stderr_file":null})");
+}
+
 TEST_F(ShellTool, LongCommandIsFollowedAndStopped) {
   ToolOutput first = run("echo begun; read x; sleep 0.6; echo more; sleep 600", {{"yield_time_ms", 300}});
   EXPECT_EQ(text(first, "state"), "running");
