@@ -20,7 +20,7 @@ std::uint64_t nowMs() {
 void CallStatus::begin() {
   tries_ = 1;
   cause_.reset();
-  errorName_.clear();
+  error_ = Error::None;
   troubled_ = false;
   recorded_.reset();
   // The first call of a resumed turn is the one that was open when tarv stopped.
@@ -52,7 +52,7 @@ void CallStatus::gaveUp() {
 
 Result<std::optional<NextTry>> CallStatus::waitAfter(const RetryFailure& failure, Error error) {
   cause_ = failure.failure;
-  errorName_ = error == Error{} ? "" : errorName(error);
+  error_ = error;
   TurnSignals* signals = turn_.signals;
   RetryStep step = tell(failure);
   for (int ticks = 1; !step.callNow; ++ticks) {
@@ -115,7 +115,7 @@ void CallStatus::show(const RetryNotice& notice) {
 
 void CallStatus::report(ModelRecovery recovery) {
   recovery.attempts = tries_;
-  recovery.errorName = errorName_;
+  recovery.error = error_;
   if (!recovery.cause) recovery.cause = cause_;
   if (turn_.host.showRecovery) turn_.host.showRecovery(recovery);
   // The log needs no line for each second of a countdown.

@@ -44,7 +44,7 @@ class CallStatus {
   RetryState state_;
   std::uint64_t tries_ = 0;
   std::optional<FailureClass> cause_;  // of the last failure
-  std::string errorName_;
+  Error error_ = Error::None;          // likewise
   bool kept_ = false;      // the session holds the state
   bool troubled_ = false;  // the user was told of a failure
   std::optional<std::pair<std::uint64_t, ModelRecovery::Kind>> recorded_;

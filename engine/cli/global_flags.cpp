@@ -131,17 +131,10 @@ std::string launchOptionMessage(Error error) {
       return "--tool-placement takes always or on_demand after the tool's name";
     case Error::MissingAddDirectoryValue:
       return "--add-dir requires a directory path";
-    case Error::InvalidProviderValue:
-      return "--provider accepts gateway, google, codex, grok, or a configured provider name";
     case Error::MissingModelValue:
       return "--model requires a model id";
     case Error::InvalidEffortValue:
       return "--effort value is not a valid reasoning effort";
-    case Error::InvalidProviderOrderValue:
-      return "--provider-order accepts comma-separated provider slugs (letters, digits, '-'), at most 8, "
-             "with no repeats";
-    case Error::InvalidPermissionModeValue:
-      return "--permission-mode accepts ask, auto, or full-access";
     case Error::MissingProfileValue:
       return "--profile requires a profile name";
     case Error::InvalidProfileName:
@@ -157,7 +150,7 @@ std::string launchOptionMessage(Error error) {
     case Error::MissingControlDirForKey:
       return "--control-key-fd applies only with --control-dir";
     default:
-      return {};
+      return std::string(runFlagAdvice(error));
   }
 }
 

@@ -2,92 +2,99 @@
 
 #include <fmt/format.h>
 
-#include "engine/agent/run_settings.h"
-#include "engine/agent/system_prompt.h"
-#include "engine/agent/turn.h"
-#include "engine/agent/turn_context.h"
-#include "engine/commands/ask_tools.h"
-#include "engine/net/http.h"
-#include "engine/providers/open_backend.h"
-#include "engine/sessions/open.h"
+#include "engine/base/env.h"
+#include "engine/base/error_text.h"
+#include "engine/base/text.h"
+#include "engine/commands/ask_run.h"
+#include "engine/config/provider_errors.h"
+#include "native/interrupts.h"
+#include "native/terminal.h"
 
 namespace tarv {
 namespace {
 
-Result<int> ask(const CommandCall& call, RunRequest request, std::string prompt) {
-  const LoadedSettings settings = TRY(settings::loadCommandSettings(request));
-  if (settings.connection) net::warmUp(settings.connection->baseUrl);
-  const auto provider = providers::openBackend(settings.model.provider, settings.connection);
-
-  const SessionBinding binding{settings.model, settings.effort, settings.fastMode, settings.ultrafastMode};
-  auto run = TRY(sessions::openRunSession(settings.userHome, settings.workspace, {}, {.binding = binding}));
-  sessions::Session* session = run.session.get();
-
-  TurnOptions options{.provider = provider.get(),
-                      .model = settings.model,
-                      .credential = settings.credential.credential,
-                      .effort = settings.effort,
-                      .fast = settings.fastMode,
-                      .ultrafast = settings.ultrafastMode,
-                      .instructions = {std::string(prompts::systemPrompt())},
-                      .maxSteps = settings.maxAgentSteps,
-                      .maxToolResultBytes = settings.maxToolResultBytes,
-                      .sessionId = session ? session->id() : ""};
-
-  AskTools tools(settings, options.sessionId,
-                 {.write = [&](std::string_view text) { (void)call.err.write(text); }});
-  TurnHost host;
-  tools.fill(host, {});
-  bool midLine = false;
-  host.assistantOutput = [&](const AssistantOutput& output) {
-    if (output.kind == AssistantOutput::Kind::source && !output.text.empty()) {
-      (void)call.out.write(output.text);
-      midLine = !output.text.ends_with('\n');
-    } else if (output.kind == AssistantOutput::Kind::answerBreak && std::exchange(midLine, false)) {
-      (void)call.out.write("\n");
-    } else if (output.kind == AssistantOutput::Kind::operational ||
-               output.kind == AssistantOutput::Kind::turnFailure) {
-      (void)call.err.write(output.text);
-    }
-  };
-  host.toolEvent = [&](const ToolEvent& event) {
-    if (event.kind == ToolEvent::Kind::started) (void)call.err.write(event.title + "\n");
-  };
-  host.runtimeContext = [&]() -> Result<std::vector<std::string>> {
-    return turnContext::runtimeContext({.workspace = settings.workspace,
-                                        .model = binding,
-                                        .permissionMode = settings.permissionMode,
-                                        .interactive = false});
-  };
-  if (session) {
-    host.saveStep = [&](const RecoveryCheckpoint& turn) { return session->saveStep(turn); };
-    host.commitTurn = [&](const ConversationFrame& turn) { return session->commitTurn(turn); };
-    host.addUsage = [&](const TokenUsage& usage) { (void)session->addUsage(usage); };
+Result<int> reportMistake(const CommandCall& call, const ask::Mistake& mistake) {
+  const AskFormat format = ask::requestedFormat(call);
+  if (format != AskFormat::json) {
+    TRY(call.err.write(fmt::format("tarv ask: {}\n", mistake.message)));
+    if (mistake.status == commands::usageError) TRY(commands::writeUsageLine(call));
   }
-  const TurnResult result = agent::startTurn(host, options, {.prompt = {.text = std::move(prompt)}});
-  if (midLine) TRY(call.out.write("\n"));
-  if (session) (void)session->close();
-  return result.end == TurnEnd::completed ? commands::succeeded : commands::failed;
+  if (format != AskFormat::text) {
+    const AskResult result{.exitCode = mistake.status, .error = std::string(errorName(mistake.code))};
+    TRY(call.out.write(ask::writeResult(result, format == AskFormat::events)));
+  }
+  return mistake.status;
+}
+
+// The sentence of `tarv ask` for a run that could not begin; nothing where the command line words the error.
+std::optional<std::string> failureText(Error error, const AskOptions& options) {
+  switch (error) {
+    case Error::OneOffSessionNotResumable:
+      return "subagent child sessions cannot be resumed directly; message the named agent from its parent "
+             "session";
+    case Error::UnknownConfiguredProvider: {
+      const std::string_view name = options.run.provider ? providers::providerName(*options.run.provider)
+                                                         : text::trim(env::get("TARV_PROVIDER").value_or(""));
+      return providers::unknownProviderMessage(name);
+    }
+    default:
+      return providers::runFailureText(error);
+  }
+}
+
+bool isReported(Error error) {
+  return error == Error::StartupCredentialMissing || error == Error::UnavailableReasoningEffort;
+}
+
+bool isLostOutput(Error error) {
+  return error == Error::OutputReaderGone || error == Error::OutputWriteFailed ||
+         error == Error::TerminalHungUp || error == Error::TerminalInputClosed;
 }
 
 }  // namespace
 
 Result<int> runAsk(const CommandCall& call) {
-  RunRequest request;
-  std::string prompt;
-  cli::ArgCursor cursor(call.command.flags, call.args);
-  while (true) {
-    const auto arg = cursor.next();
-    if (!arg) return commands::reportUsageError(call, Error::InvalidAskArgs);
-    if (!*arg) break;
-    if ((*arg)->positional()) {
-      prompt += fmt::format("{}{}", prompt.empty() ? "" : " ", (*arg)->text);
-      continue;
+  const auto options = ask::parseOptions(call);
+  if (!options) return reportMistake(call, options.error());
+
+  using native::StandardStream;
+  CancelSource cancel;
+  AskOutput output({.out = call.out,
+                    .err = call.err,
+                    .format = options->format,
+                    .quiet = options->quiet,
+                    .sharedTerminal = native::isTerminal(StandardStream::output) &&
+                                      native::isTerminal(StandardStream::errorOutput),
+                    .onLost = [&cancel] { cancel.cancel(); }});
+  AskResult result;
+  int signal = 0;
+  {
+    AskRun run(*options, call.flags, output, cancel.token());
+    const native::Interrupts interrupts([&] {
+      cancel.cancel();
+      run.noteCancel();
+    });
+    const auto done = run.run(result);
+    signal = native::Interrupts::received();
+    if (!done && signal == 0) {
+      const Error error = done.error();
+      if (isLostOutput(error)) return fail(error);
+      result.exitCode = commands::failed;
+      result.error = errorName(error);
+      if (!isReported(error)) {
+        const auto text = failureText(error, *options);
+        if (!text && options->format == AskFormat::text) return fail(error);
+        output.failure(text ? *text : errorMessage(error));
+      }
     }
-    const auto applied = applyAgentRunFlag(request, **arg);
-    if (!applied) return commands::reportUsageError(call, Error::InvalidAskArgs);
   }
-  return ask(call, std::move(request), std::move(prompt));
+  if (signal) result.exitCode = 128 + signal;
+  if (options->format != AskFormat::text) {
+    output.fill(result);
+    TRY(call.out.write(ask::writeResult(result, options->format == AskFormat::events)));
+  }
+  if (signal) native::endBySignal(signal);
+  return result.exitCode;
 }
 
 }  // namespace tarv

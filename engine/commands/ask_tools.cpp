@@ -1,70 +1,186 @@
 #include "engine/commands/ask_tools.h"
 
-#include "engine/base/paths.h"
+#include <fmt/format.h>
+
+#include "engine/base/display_text.h"
+#include "engine/base/env.h"
+#include "engine/permissions/session_permissions.h"
 #include "engine/shell/rows.h"
 #include "engine/shell/sessions.h"
+#include "engine/terminal/approval_prompt.h"
 #include "engine/tools/call_titles.h"
 #include "engine/tools/dispatch.h"
-#include "engine/tools/mutation.h"
 #include "engine/tools/read_registry.h"
 #include "engine/tools/rows.h"
 
 namespace tarv {
 namespace {
 
-constexpr std::string_view refusal =
-    "Permission required: this action needs the user's approval, and a noninteractive run can't ask. Tell "
-    "the "
-    "user to run it with --full-access, or go on without it.";
+bool isReadOnlyRun() {
+  return env::get("TARV_READ_ONLY") == "1";
+}
 
-// LATER: engine/permissions decides, with the user's rules and the safety review.
-bool mayRun(const ToolContext& context, const ToolCall& call) {
-  if (context.permissionMode == PermissionMode::fullAccess) return true;
-  const ToolDef* tool = ToolDef::find(context.tools, call.name);
-  return !tool || !tool->needsReview;
+// The configured rules; those of a read-only run come last, so that they decide.
+std::vector<PermissionRule> rulesOf(const LoadedSettings& settings) {
+  std::vector<PermissionRule> rules = settings.globalRules;
+  if (settings.workspaceRules)
+    rules.insert(rules.end(), settings.workspaceRules->begin(), settings.workspaceRules->end());
+  if (!isReadOnlyRun()) return rules;
+  for (const char* tool : {"edit", "bash", "shell", "terminal", "monitor", "subagent", "install_skill",
+                           "ask_user_question", "mcp_*"}) {
+    rules.push_back({tool, "*", RuleAction::deny});
+  }
+  return rules;
 }
 
 }  // namespace
 
 struct AskTools::State {
+  State(const LoadedSettings& settings, const AskOptions& options,
+        const std::vector<std::string>& addedFolders, AskOutput& output, const CancelToken& cancel)
+      : settings(settings),
+        options(options),
+        output(output),
+        cancel(cancel),
+        calls(output, tools, settings.workspace),
+        permissions(
+            {.rules = rulesOf(settings),
+             .workspace = settings.workspace,
+             .addedFolders = addedFolders,
+             .tools = tools,
+             .readOnly = isReadOnlyRun(),
+             .ask = [this](const ApprovalRequest& request, const ToolCall&) { return ask(request); }}) {
+    base.workspaceRoot = settings.workspace;
+    base.addedFolders = addedFolders;
+    base.tools = tools;
+    base.limits.resultBytes =
+        static_cast<std::uint32_t>(std::min<std::uint64_t>(settings.maxToolResultBytes, UINT32_MAX));
+    base.limits.commandMs = options.commandLimitMs;
+    base.permissionMode = settings.permissionMode;
+    base.reads = &reads;
+    base.shellSessions = &shellSessions;
+    base.output = [&output](OutputStream, std::string_view text) { output.toolText(text); };
+    base.progress = [&output](std::string_view line) {
+      if (output.showsProgress()) output.line(line);
+    };
+    base.notice = [&output](std::string_view text) { output.notice("system", "neutral", std::string(text)); };
+    base.approve = [this](const ApprovalRequest& request) { return ask(request); };
+  }
+
+  Result<ApprovalDecision> ask(const ApprovalRequest& request);
+  Result<PermissionDecision> settle(const ToolCall& call, PermissionMode mode,
+                                    Result<PermissionDecision> decision);
+  std::optional<std::string> sessionTitle(const ToolCall& call) const;
+  Result<ToolRunResult> execute(const ToolCall& call, const ToolPermit& permit);
+
   const LoadedSettings& settings;
+  const AskOptions& options;
+  AskOutput& output;
+  const CancelToken cancel;
+  const std::vector<ToolDef> tools{toolRows::readFile,  toolRows::editFile,  toolRows::writeFile,
+                                   toolRows::globFiles, toolRows::grepFiles, toolRows::folderTree,
+                                   toolRows::shell()};
+  AskCalls calls;
+  SessionPermissions permissions;
   ReadRegistry reads;
   ShellSessionRegistry shellSessions;
-  std::vector<ToolDef> tools{toolRows::readFile,  toolRows::editFile,  toolRows::writeFile,
-                             toolRows::globFiles, toolRows::grepFiles, toolRows::folderTree,
-                             toolRows::shell()};
-  std::optional<LocalRun> run;
+  ToolContext base;
 };
 
-AskTools::AskTools(const LoadedSettings& settings, const std::string& sessionId, LocalOutput output)
-    : state_(new State{settings}) {
-  ToolContext context;
-  context.sessionId = sessionId;
-  context.workspaceRoot = settings.workspace;
-  context.tools = state_->tools;
-  context.limits.resultBytes = static_cast<std::uint32_t>(settings.maxToolResultBytes);
-  context.permissionMode = settings.permissionMode;
-  context.reads = &state_->reads;
-  context.shellSessions = &state_->shellSessions;
-  state_->run.emplace(std::move(context), std::move(output));
+// Only a person at the terminal can agree, and only when the command line invites the question.
+Result<ApprovalDecision> AskTools::State::ask(const ApprovalRequest& request) {
+  if (!options.promptPermissions) return fail(Error::PermissionPromptUnavailable);
+  const bool agreed = TRY(terminal::askApproval(output::standardError(), request.title, cancel));
+  return ApprovalDecision{agreed ? ApprovalAnswer::once : ApprovalAnswer::refused, {}};
 }
+
+// An action that needs a person ends the run: the model could only guess what the person would say.
+Result<PermissionDecision> AskTools::State::settle(const ToolCall& call, PermissionMode mode,
+                                                   Result<PermissionDecision> decision) {
+  if (!decision || decision->outcome != PermissionOutcome::permissionRequired) return decision;
+  const bool byRule = decision->ruleAsks;
+  if (!output.tells(AskFormat::json)) {
+    output.line(byRule ? "tarv ask: a permission rule asks before this action, and tarv ask can't ask you"
+                       : "tarv ask: this action needs your approval, and tarv ask can't ask you");
+    output.line("tarv ask: blocked action: " + tools::describeCall(tools, call));
+    output.line(byRule ? "tarv ask: to allow it, approve it in an interactive tarv session, or add a narrow "
+                         "permission rule that allows it"
+                : mode == PermissionMode::automatic
+                    ? "tarv ask: the safety review needs a person to approve this action; approve it in an "
+                      "interactive tarv session, or add a narrow permission rule that allows it"
+                    : "tarv ask: rerun with --auto to let the safety review check this exact action, or "
+                      "approve it in an interactive tarv session");
+  }
+  return fail(Error::NonInteractivePermissionRequired);
+}
+
+// The command behind the session that a shell call waits for or stops.
+std::optional<std::string> AskTools::State::sessionTitle(const ToolCall& call) const {
+  const ToolDef* tool = ToolDef::find(tools, call.name);
+  if (!tool || tool->kind != ToolKind::command) return std::nullopt;
+  const auto arguments = json::parse(call.arguments);
+  const std::string* id = arguments ? json::stringMember(*arguments, "session_id") : nullptr;
+  if (!id) return std::nullopt;
+  const std::string command = shellSessions.commandOf(*id).value_or("");
+  if (command.empty()) return "session " + text::truncateWithEllipsis(*id, 112);
+  return text::truncateWithEllipsis(tools::normalizeWorkingDirPrefix(command, settings.workspace), 120);
+}
+
+Result<ToolRunResult> AskTools::State::execute(const ToolCall& call, const ToolPermit& permit) {
+  ToolContext context = base;
+  context.callId = call.id;
+  context.toolName = call.name;
+  context.control.cancel = permit.cancel;
+  context.grants = permit.grants;
+  auto result = tools::dispatchCall(context, call, {.approved = permit.change});
+  calls.onResult(call, result);
+  return result;
+}
+
+AskTools::AskTools(const LoadedSettings& settings, const AskOptions& options,
+                   const std::vector<std::string>& addedFolders, AskOutput& output, const CancelToken& cancel)
+    : state_(std::make_unique<State>(settings, options, addedFolders, output, cancel)) {}
 
 AskTools::~AskTools() = default;
 
-void AskTools::fill(TurnHost& host, const CancelToken& cancel) {
-  host.tools = state_->tools;
-  host.permissionMode = [this] { return state_->settings.permissionMode; };
-  host.describeCall = [this](const ToolCall& call) { return tools::describeCall(state_->tools, call); };
-  host.executeTool = [this, cancel](const ToolCall& call, const ToolPermit&) {
-    return execute(call, cancel);
-  };
+AskCalls& AskTools::calls() {
+  return state_->calls;
 }
 
-Result<ToolRunResult> AskTools::execute(const ToolCall& call, const CancelToken& cancel) {
-  ToolContext context = state_->run->contextFor(call, {.cancel = cancel});
-  if (!mayRun(context, call))
-    return ToolRunResult{.output = ToolOutput::failure(std::string(refusal)), .ran = false};
-  return tools::dispatchCall(context, call, {.withoutApproval = true});
+bool AskTools::mayReadInstructions(std::string_view path) {
+  return state_->permissions.mayReadInstructions(path, state_->settings.permissionMode);
+}
+
+void AskTools::useSession(const std::string& id) {
+  state_->base.sessionId = id;
+}
+
+void AskTools::fill(TurnHost& host) {
+  State& run = *state_;
+  host.tools = run.tools;
+  host.workspace = run.settings.workspace;
+  host.permissionMode = [&run] { return run.settings.permissionMode; };
+  host.toolAvailable = [&run](const ToolCall& call) {
+    ToolContext context = run.base;
+    return tools::checkAvailability(context, call);
+  };
+  host.decidePermission = [&run](const ToolCall& call, PermissionMode mode) {
+    return run.settle(call, mode, run.permissions.decideCall(call, mode));
+  };
+  host.decideMutation = [&run](const ToolCall& call, const PreparedFileMutation& change,
+                               PermissionMode mode) {
+    return run.settle(call, mode, run.permissions.decideMutation(call, change, mode));
+  };
+  host.rememberGrant = [&run](const SessionGrant& grant) { run.permissions.remember(grant); };
+  host.mayReadInstructions = [this](std::string_view path) { return mayReadInstructions(path); };
+  host.executeTool = [&run](const ToolCall& call, const ToolPermit& permit) {
+    return run.execute(call, permit);
+  };
+  host.describeCall = [&run](const ToolCall& call) {
+    return tools::describeCall(run.tools, call, run.sessionTitle(call));
+  };
+  host.shellSessionTitle = [&run](const ToolCall& call) { return run.sessionTitle(call); };
+  host.toolEvent = [&run](const ToolEvent& event) { run.calls.onEvent(event); };
 }
 
 }  // namespace tarv

@@ -1,25 +1,30 @@
-// The tools of a one-shot run, and what they may do.
+// The tools of a one-shot run: which there are, what they may do, and how they are run.
 #pragma once
 
 #include <memory>
 
 #include "engine/agent/run_settings.h"
 #include "engine/agent/turn_host.h"
-#include "engine/tools/local_run.h"
+#include "engine/commands/ask_calls.h"
+#include "engine/commands/ask_options.h"
 
 namespace tarv {
 
 class AskTools {
  public:
-  AskTools(const LoadedSettings& settings, const std::string& sessionId, LocalOutput output);
+  // All lent: they must outlive the tools.
+  AskTools(const LoadedSettings& settings, const AskOptions& options,
+           const std::vector<std::string>& addedFolders, AskOutput& output, const CancelToken& cancel);
   ~AskTools();
 
-  // Gives the host its tool table and everything that runs, judges and names calls.
-  void fill(TurnHost& host, const CancelToken& cancel);
+  // Gives the host its tool table and everything that judges, runs, names and follows calls.
+  void fill(TurnHost& host);
+  void useSession(const std::string& id);
+
+  AskCalls& calls();
+  bool mayReadInstructions(std::string_view path);
 
  private:
-  Result<ToolRunResult> execute(const ToolCall& call, const CancelToken& cancel);
-
   struct State;
   std::unique_ptr<State> state_;
 };

@@ -65,14 +65,16 @@ std::optional<std::string> findFlagMistake(const CommandSpec& command, cli::Args
     const auto arg = cursor.next();
     if (arg && !*arg) return findNumberOutOfRange(start);
     if (arg) continue;
-    const cli::FlagIssue& issue = *cursor.issue();
-    std::string message = describe(issue);
-    const bool launchesAgent = command.name == "acp" || command.name == "pr" || command.name == "issue";
-    if (launchesAgent && issue.kind == cli::FlagIssue::Kind::unknown) {
-      message += launchFlagHint(issue.flag, command.name);
-    }
-    return message;
+    return describeFlagIssue(*cursor.issue(), command.name);
   }
+}
+
+std::string describeFlagIssue(const cli::FlagIssue& issue, std::string_view command) {
+  std::string message = describe(issue);
+  const bool launchesAgent = command == "ask" || command == "acp" || command == "pr" || command == "issue";
+  if (launchesAgent && issue.kind == cli::FlagIssue::Kind::unknown)
+    message += launchFlagHint(issue.flag, command);
+  return message;
 }
 
 bool wantsJson(const CommandCall& call) {

@@ -56,6 +56,9 @@ inline constexpr int usageError = 2;
 // range.
 std::optional<std::string> findFlagMistake(const CommandSpec& command, cli::Args args);
 
+// The same message for a mistake that the command found itself.
+std::string describeFlagIssue(const cli::FlagIssue& issue, std::string_view command);
+
 // Whether the answer is to be JSON: the command has the flag, and it was given.
 bool wantsJson(const CommandCall& call);
 

@@ -54,4 +54,18 @@ Result<bool> applyAgentRunFlag(AgentRunFlags& flags, const cli::Arg& arg) {
   return false;
 }
 
+std::string_view runFlagAdvice(Error error) {
+  switch (error) {
+    case Error::InvalidPermissionModeValue:
+      return "--permission-mode accepts ask, auto, or full-access";
+    case Error::InvalidProviderValue:
+      return "--provider accepts gateway, google, codex, grok, or a configured provider name";
+    case Error::InvalidProviderOrderValue:
+      return "--provider-order accepts comma-separated provider slugs (letters, digits, '-'), at most 8, "
+             "with no repeats";
+    default:
+      return {};
+  }
+}
+
 }  // namespace tarv

@@ -28,4 +28,7 @@ struct AgentRunFlags {
 // InvalidProviderOrderValue.
 Result<bool> applyAgentRunFlag(AgentRunFlags& flags, const cli::Arg& arg);
 
+// What the flag takes, for those whose values are a matter of form; empty for other errors.
+std::string_view runFlagAdvice(Error error);
+
 }  // namespace tarv

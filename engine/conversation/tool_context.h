@@ -43,7 +43,8 @@ struct ToolLimits {
   std::uint32_t readLines = 400;  // that one answer shows
   std::uint32_t lineBytes = 2000;
   std::uint32_t listEntries = 100;
-  std::uint32_t resultBytes = 32768;  // of a text for the model
+  std::uint32_t resultBytes = 32768;       // of a text for the model
+  std::optional<std::uint64_t> commandMs;  // that any command may take, whatever its call says
 };
 
 // What a read has shown of a file: an edit of it needs to know.

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "engine/base/cancel.h"
+#include "engine/base/error.h"
 #include "engine/conversation/input.h"
 #include "engine/conversation/permission.h"
 #include "engine/conversation/recovery.h"
@@ -70,8 +71,8 @@ struct ModelRecovery {
   };
   Kind kind = Kind::waiting;
   std::uint64_t attempts = 0;
-  std::string errorName;  // of the last attempt
-  std::string message;    // composed by whoever reports it; may be empty
+  Error error = Error::None;  // of the last attempt
+  std::string message;  // in the words of whoever reports it; else recovery_notice.h finds some
   std::optional<FailureClass> cause;
   std::optional<NeedUserReason> need;
   std::optional<RecoveryCause> reason;

@@ -9,6 +9,7 @@
 #include "engine/base/durable.h"
 #include "engine/base/text.h"
 #include "engine/base/utf8.h"
+#include "engine/conversation/recovery_notice.h"
 
 namespace tarv::sessions {
 namespace {
@@ -252,7 +253,7 @@ std::string writeRecoveryState(const ModelRecovery& recovery) {
   writer.member("attempt", recovery.attempts);
   if (recovery.cause) writer.member("cause", failureClassName(*recovery.cause));
   if (recovery.need) writer.member("need", needUserName(*recovery.need));
-  if (!recovery.message.empty()) writer.member("message", recovery.message);
+  if (const std::string text = turn::recoveryNotice(recovery); !text.empty()) writer.member("message", text);
   writer.endObject();
   return out;
 }

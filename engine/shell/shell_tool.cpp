@@ -118,7 +118,7 @@ class ShellCall final : public ToolRequest {
          .folder = std::move(*folder),
          .arguments = std::move(*line),
          .environment = commandEnvironment({.session = context.sessionId, .agent = context.agentName}),
-         .timeoutMs = request_.timeoutMs,
+         .timeoutMs = limitOf(context),
          .outputFolder = context.sessionFolder,
          .answerBytes = std::min<std::size_t>(context.limits.resultBytes, maxAnswerBytes)},
         waitOf(context, request_.yieldMs));
@@ -134,6 +134,12 @@ class ShellCall final : public ToolRequest {
     auto result = sessions.wait(request_.sessionId, waitOf(context, std::max(request_.yieldMs, minPollMs)));
     if (!result) return refusal(result.error());
     return answer(context, *result, result->isError());
+  }
+
+  // The shorter of the call's own limit and the run's.
+  std::optional<std::uint64_t> limitOf(const ToolContext& context) const {
+    const auto& limit = context.limits.commandMs;
+    return limit && *limit < request_.timeoutMs.value_or(UINT64_MAX) ? limit : request_.timeoutMs;
   }
 
   static Wait waitOf(const ToolContext& context, std::uint32_t milliseconds) {

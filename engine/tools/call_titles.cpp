@@ -116,9 +116,10 @@ std::string describeCall(std::span<const ToolDef> tools, const ToolCall& call,
   if (!arguments)
     return fmt::format("Trying {} with arguments tarv can't read", terminal::sanitized(call.name));
   if (tool->describe) {
-    if (const auto labels = tool->describe(*arguments))
-      return labels->subject.empty() ? labels->present
-                                     : labels->present + " " + terminal::sanitized(labels->subject);
+    if (const auto labels = tool->describe(*arguments)) {
+      const std::string_view about = subject.value_or(labels->subject);
+      return about.empty() ? labels->present : labels->present + " " + terminal::sanitized(about);
+    }
   }
   std::string about(subject.value_or(""));
   if (about.empty() && tool->webSearch) about = describeWebSearch(*arguments);

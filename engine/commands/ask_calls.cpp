@@ -1,0 +1,103 @@
+#include "engine/commands/ask_calls.h"
+
+#include "engine/base/clock.h"
+#include "engine/commands/ask_tool_record.h"
+
+namespace tarv {
+void AskCalls::onEvent(const ToolEvent& event) {
+  using Kind = ToolEvent::Kind;
+  switch (event.kind) {
+    case Kind::announced: {
+      const std::lock_guard lock(mutex_);
+      open(event);
+      return;
+    }
+    case Kind::started:
+      return start(event);
+    case Kind::progress:
+      if (!event.text.empty()) output_.progress(event.text);
+      return;
+    case Kind::ended:
+      return end(event);
+    case Kind::allEnded:
+      return endOpen(ToolOutcome::cancelled, {});
+  }
+}
+
+AskCalls::OpenCall& AskCalls::open(const ToolEvent& event) {
+  auto found = std::ranges::find(open_, event.callId, &OpenCall::id);
+  if (found == open_.end()) {
+    open_.push_back({.call = {.id = event.callId}, .startedAtMs = clock::nowMs()});
+    found = open_.end() - 1;
+  }
+  if (!event.toolName.empty()) found->call.name = event.toolName;
+  if (!event.arguments.empty()) found->call.arguments = event.arguments;
+  return *found;
+}
+
+void AskCalls::start(const ToolEvent& event) {
+  const std::lock_guard lock(mutex_);
+  OpenCall& call = open(event);
+  if (std::exchange(call.startTold, true)) return;
+  call.startedAtMs = clock::nowMs();
+  if (output_.showsProgress() && std::erase(silenced_, event.title) == 0) {
+    call.shown = event.title;
+    output_.line(event.title);
+  }
+  if (output_.tells(AskFormat::events)) {
+    output_.event(
+        ask::writeToolStart(call.call, ask::callTarget(tools_, call.call, workspace_), call.startedAtMs));
+  }
+}
+
+void AskCalls::onResult(const ToolCall& call, const Result<ToolRunResult>& result) {
+  if (output_.tells(AskFormat::text) || !result) return;
+  const std::lock_guard lock(mutex_);
+  const auto found = std::ranges::find(open_, call.id, &OpenCall::id);
+  if (found != open_.end()) found->output = result->output;
+}
+
+void AskCalls::end(const ToolEvent& event) {
+  const std::lock_guard lock(mutex_);
+  open(event);
+  const auto found = std::ranges::find(open_, event.callId, &OpenCall::id);
+  OpenCall call = std::move(*found);
+  open_.erase(found);
+
+  if (output_.tells(AskFormat::text)) {
+    const bool comesAgain =
+        (event.outcome == ToolOutcome::denied && event.text.starts_with("Not executed: ")) ||
+        (event.outcome == ToolOutcome::deferred &&
+         event.text.starts_with("Reading project instructions before continuing: "));
+    if (comesAgain && !call.shown.empty()) silenced_.push_back(std::move(call.shown));
+    return;
+  }
+  const std::int64_t now = clock::nowMs();
+  if (output_.tells(AskFormat::events)) {
+    const std::string start = call.startTold ? "" : ask::writeToolStart(call.call, {}, call.startedAtMs);
+    output_.event(start + ask::writeToolEnd(call.call, event.outcome, event.text, call.startedAtMs, now));
+  }
+  if (!call.output) call.output = ToolOutput::failure(event.text);
+  AskToolCall record = ask::recordCall(call.call, *call.output, event.outcome);
+  record.startedAtMs = call.startedAtMs;
+  record.endedAtMs = now;
+  records_.push_back(std::move(record));
+}
+
+void AskCalls::endOpen(ToolOutcome outcome, std::string_view error) {
+  const std::lock_guard lock(mutex_);
+  const std::int64_t now = clock::nowMs();
+  for (const OpenCall& call : open_) {
+    if (!call.startTold || !output_.tells(AskFormat::events)) continue;
+    output_.event(ask::writeToolEnd(call.call, outcome, error, call.startedAtMs, now));
+  }
+  open_.clear();
+  silenced_.clear();
+}
+
+std::vector<AskToolCall> AskCalls::takeRecords() {
+  const std::lock_guard lock(mutex_);
+  return std::move(records_);
+}
+
+}  // namespace tarv

@@ -1,0 +1,50 @@
+// Follows the tool calls of a one-shot run: people see what is done, scripts get two lines for each call and
+// its record in the result.
+#pragma once
+
+#include <span>
+
+#include "engine/commands/ask_output.h"
+#include "engine/conversation/tool_def.h"
+#include "engine/conversation/tool_output.h"
+
+namespace tarv {
+
+class AskCalls {
+ public:
+  AskCalls(AskOutput& output, std::span<const ToolDef> tools, std::string workspace)
+      : output_(output), tools_(tools), workspace_(std::move(workspace)) {}
+
+  void onEvent(const ToolEvent& event);
+  // What a call gave, before its end is told.
+  void onResult(const ToolCall& call, const Result<ToolRunResult>& result);
+
+  // The turn has ended by an error: so have its calls.
+  void endOpen(ToolOutcome outcome, std::string_view error);
+  std::vector<AskToolCall> takeRecords();
+
+ private:
+  struct OpenCall {
+    ToolCall call;
+    std::string shown;  // the line that told of it
+    std::int64_t startedAtMs = 0;
+    bool startTold = false;
+    std::optional<ToolOutput> output;
+
+    const std::string& id() const { return call.id; }
+  };
+
+  OpenCall& open(const ToolEvent& event);
+  void start(const ToolEvent& event);
+  void end(const ToolEvent& event);
+
+  AskOutput& output_;
+  const std::span<const ToolDef> tools_;
+  const std::string workspace_;
+  std::mutex mutex_;
+  std::vector<OpenCall> open_;
+  std::vector<std::string> silenced_;  // lines not to be shown again when their calls are repeated
+  std::vector<AskToolCall> records_;
+};
+
+}  // namespace tarv

@@ -1,0 +1,212 @@
+#include "engine/commands/ask_output.h"
+
+#include <fmt/format.h>
+
+#include "engine/base/text.h"
+#include "engine/conversation/recovery_notice.h"
+#include "engine/sessions/stored_values.h"
+
+namespace tarv {
+namespace {
+
+constexpr std::size_t mostNotices = 100;
+
+std::size_t lineFeedsAtEnd(std::string_view text) {
+  const std::size_t last = text.find_last_not_of("\r\n");
+  return static_cast<std::size_t>(std::ranges::count(text.substr(last == text.npos ? 0 : last + 1), '\n'));
+}
+std::size_t lineFeedsAtStart(std::string_view text) {
+  return static_cast<std::size_t>(std::ranges::count(text.substr(0, text.find_first_not_of("\r\n")), '\n'));
+}
+
+}  // namespace
+
+void AskOutput::answer(const AssistantOutput& output) {
+  using Kind = AssistantOutput::Kind;
+  const std::lock_guard lock(mutex_);
+  switch (output.kind) {
+    case Kind::started:
+      separatorDue_ = !text::trim(answer_).empty();
+      answerStart_ = answer_.size();
+      return;
+    case Kind::source:
+    case Kind::savedReply:
+      return showAnswer(output.text);
+    case Kind::answerBreak:
+      if (!answerOpen_) return;
+      showOut("\n");
+      ++brokenLines_;
+      return;
+    case Kind::restarted:
+      if (showsProgress()) writeLine(text::trim(output.text));
+      answer_.resize(answerStart_);
+      return;
+    case Kind::operational:
+      if (output.text == "\n") return;  // lines come with an end of their own
+      if (showsProgress()) writeLine(fmt::format("tarv ask: {}", output.text));
+      return keepNotice("system", "neutral", std::string(output.text));
+    case Kind::turnFailure:
+      if (output.text == "\n") return;
+      return tellFailure(output.text);
+    case Kind::rendered:
+      return;
+  }
+}
+
+// Each answer of a run stands in a paragraph of its own.
+void AskOutput::showAnswer(std::string_view text) {
+  if (text.empty()) return;
+  if (separatorDue_ && text.find_first_not_of("\r\n") != text.npos) {
+    separatorDue_ = false;
+    const std::size_t given = lineFeedsAtEnd(answer_) + lineFeedsAtStart(text);
+    const std::size_t missing = given < 2 ? 2 - given : 0;
+    answer_.append(missing, '\n');
+    showOut(std::string_view("\n\n").substr(0, missing - std::min(missing, brokenLines_)));
+  }
+  brokenLines_ = 0;
+  answer_ += text;
+  showOut(text);
+}
+
+void AskOutput::showOut(std::string_view text) {
+  if (!showsProgress() || text.empty()) return;
+  writeOut(text);
+  answerOpen_ = !text.ends_with('\n');
+}
+
+void AskOutput::endAnswer() {
+  const std::lock_guard lock(mutex_);
+  if (answerOpen_) showOut("\n");
+}
+
+void AskOutput::line(std::string_view text) {
+  const std::lock_guard lock(mutex_);
+  writeLine(text);
+}
+
+void AskOutput::progress(std::string_view text) {
+  if (showsProgress()) line(text);
+}
+
+void AskOutput::failure(std::string_view text) {
+  const std::lock_guard lock(mutex_);
+  tellFailure(text);
+}
+
+void AskOutput::tellFailure(std::string_view text) {
+  if (!tells(AskFormat::json)) writeLine(fmt::format("tarv ask: {}", text));
+  keepNotice("system", "warning", std::string(text));
+}
+
+void AskOutput::notice(std::string_view topic, std::string_view tone, std::string text) {
+  const std::lock_guard lock(mutex_);
+  writeLine("[notice] " + text);
+  keepNotice(topic, tone, std::move(text));
+}
+
+void AskOutput::toolText(std::string_view text) {
+  const std::lock_guard lock(mutex_);
+  if (!showsProgress() || text.empty()) return;
+  if (!errorOpen_) closeLine();
+  writeErr(text);
+}
+
+void AskOutput::recovery(const ModelRecovery& recovery) {
+  using Kind = ModelRecovery::Kind;
+  const std::lock_guard lock(mutex_);
+  lastRecovery_ = recovery;
+  const std::pair key(recovery.kind, recovery.attempts);
+  bool show = false;
+  switch (recovery.kind) {
+    case Kind::waiting:
+    case Kind::retrying:
+    case Kind::needUser:
+      show = std::exchange(shownRecovery_, key) != key && !setup_.quiet;
+      break;
+    case Kind::recovered:
+    case Kind::failed:
+      break;
+    case Kind::providerUnavailable:
+      show = true;
+      break;
+    case Kind::responseInterrupted:
+    case Kind::toolStateReview:
+    case Kind::contentBlocked:
+      show = showsProgress();
+      break;
+  }
+  if (tells(AskFormat::events)) {
+    const std::string state = sessions::writeRecoveryState(recovery);
+    writeOut(fmt::format("{{\"type\":\"model_recovery\",{}\n", state.substr(1)));
+  }
+  if (!show) return;
+  std::string text = turn::recoveryNotice(recovery);
+  writeLine("[notice] " + text);
+  keepNotice("system", "neutral", std::move(text));
+}
+
+void AskOutput::clearRecovery() {
+  const std::lock_guard lock(mutex_);
+  lastRecovery_.reset();
+  shownRecovery_.reset();
+}
+
+void AskOutput::event(std::string_view line) {
+  const std::lock_guard lock(mutex_);
+  writeOut(line);
+}
+
+void AskOutput::fill(AskResult& result) {
+  const std::lock_guard lock(mutex_);
+  result.output = answer_;
+  result.recovery = lastRecovery_;
+  result.notices = std::move(notices_);
+  result.noticesDropped = droppedNotices_;
+}
+
+Error AskOutput::lost() const {
+  const std::lock_guard lock(mutex_);
+  return lost_;
+}
+
+void AskOutput::keepNotice(std::string_view topic, std::string_view tone, std::string text) {
+  if (tells(AskFormat::text)) return;
+  if (notices_.size() == mostNotices) {
+    ++droppedNotices_;
+  } else {
+    notices_.push_back({topic, tone, std::move(text)});
+  }
+}
+
+void AskOutput::writeLine(std::string_view text) {
+  closeLine();
+  writeErr(std::string(text) + '\n');
+}
+
+void AskOutput::closeLine() {
+  const bool answer = answerOpen_ && setup_.sharedTerminal;
+  if (!errorOpen_ && !answer) return;
+  if (answer) {
+    answerOpen_ = false;
+    ++brokenLines_;
+  }
+  writeErr("\n");
+}
+
+void AskOutput::writeOut(std::string_view text) {
+  if (const auto written = setup_.out.write(text); !written) lose(written.error());
+}
+
+void AskOutput::writeErr(std::string_view text) {
+  errorOpen_ = !text.ends_with('\n');
+  const auto written = setup_.err.write(text);
+  if (!written && written.error() == Error::OutputReaderGone) lose(written.error());
+}
+
+void AskOutput::lose(Error error) {
+  if (lost_ != Error::None) return;
+  lost_ = error;
+  if (setup_.onLost) setup_.onLost();
+}
+
+}  // namespace tarv

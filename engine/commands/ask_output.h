@@ -1,0 +1,87 @@
+// Where a one-shot run speaks: the answer and the events of --stream-events go to standard output, all else
+// to standard error. Any thread may write; lines stay whole.
+#pragma once
+
+#include <functional>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+#include "engine/base/output.h"
+#include "engine/commands/ask_options.h"
+#include "engine/commands/ask_result.h"
+
+namespace tarv {
+
+class AskOutput {
+ public:
+  struct Setup {
+    output::Sink& out;
+    output::Sink& err;
+    AskFormat format = AskFormat::text;
+    bool quiet = false;
+    bool sharedTerminal = false;   // what one of them leaves open, the other has to close
+    std::function<void()> onLost;  // nobody reads any more: the run may end
+  };
+  explicit AskOutput(Setup setup) : setup_(std::move(setup)) {}
+
+  bool tells(AskFormat format) const { return setup_.format == format; }
+  // Whether people follow the run: they see the answer as it comes, and what the tools do.
+  bool showsProgress() const { return setup_.format == AskFormat::text && !setup_.quiet; }
+
+  void answer(const AssistantOutput& output);
+  void endAnswer();
+
+  // On standard error, on a line of its own.
+  void line(std::string_view text);
+  // The same for people who follow the run.
+  void progress(std::string_view text);
+  // Why the run fails.
+  void failure(std::string_view text);
+  // The same for scripts too, which read of it in the result.
+  void notice(std::string_view topic, std::string_view tone, std::string text);
+  // The output of a running tool; may end within a line.
+  void toolText(std::string_view text);
+
+  // A model call is tried again or was given up: told when there is news.
+  void recovery(const ModelRecovery& recovery);
+  void clearRecovery();
+
+  // A whole line for --stream-events.
+  void event(std::string_view line);
+
+  // What the result tells of all this.
+  void fill(AskResult& result);
+  // Why nobody reads any more; None while somebody does.
+  Error lost() const;
+
+ private:
+  void writeOut(std::string_view text);
+  void writeErr(std::string_view text);
+  void closeLine();
+  void tellFailure(std::string_view text);
+  void lose(Error error);
+  void showAnswer(std::string_view text);
+  void showOut(std::string_view text);
+  void writeLine(std::string_view text);
+  void keepNotice(std::string_view topic, std::string_view tone, std::string text);
+
+  const Setup setup_;
+  mutable std::mutex mutex_;
+  Error lost_ = Error::None;
+
+  std::string answer_;           // of the whole run
+  std::size_t answerStart_ = 0;  // where the running answer begins in it
+  bool separatorDue_ = false;    // before the next text
+  std::size_t brokenLines_ = 0;  // shown after the answer so far, but no part of it
+
+  bool answerOpen_ = false;  // standard output stands within a line
+  bool errorOpen_ = false;   // likewise
+
+  std::vector<AskNotice> notices_;
+  std::uint64_t droppedNotices_ = 0;
+  std::optional<ModelRecovery> lastRecovery_;
+  std::optional<std::pair<ModelRecovery::Kind, std::uint64_t>> shownRecovery_;
+};
+
+}  // namespace tarv

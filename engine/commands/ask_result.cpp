@@ -1,0 +1,118 @@
+#include "engine/commands/ask_result.h"
+
+#include "engine/base/clock.h"
+#include "engine/config/gateway_endpoint.h"
+#include "engine/sessions/stored_values.h"
+
+namespace tarv::ask {
+namespace {
+
+using json::JsonWriter;
+
+void member(JsonWriter& out, std::string_view name, std::string_view text) {
+  if (!text.empty()) out.member(name, text);
+}
+void rawMember(JsonWriter& out, std::string_view name, const std::string& json) {
+  if (!json.empty()) out.key(name).raw(json);
+}
+
+void writeToolCall(JsonWriter& out, const AskToolCall& call) {
+  out.beginObject()
+      .member("name", call.name)
+      .member("status", call.failed ? "error" : "success")
+      .member("call_id", call.callId)
+      .key("arguments")
+      .raw(call.arguments ? *call.arguments : "null");
+  writeTime(out, "started_at", call.startedAtMs);
+  writeTime(out, "ended_at", call.endedAtMs);
+  writeDuration(out, call.startedAtMs, call.endedAtMs);
+  if (const auto& result = call.result) {
+    out.key("result").beginObject().member("text", result->text).member("bytes", result->bytes);
+    out.member("truncated", result->truncated).endObject();
+  }
+  member(out, "action", call.action);
+  if (!call.errorCategory.empty()) {
+    out.key("error").beginObject().member("category", call.errorCategory);
+    out.member("code", call.errorCode.empty() ? "tool_failed" : call.errorCode).endObject();
+  }
+  rawMember(out, "command_result", call.commandRecord);
+  member(out, "question", call.question);
+  out.endObject();
+}
+
+std::string_view sourceOf(CredentialKind kind) {
+  switch (kind) {
+    case CredentialKind::quorvelOidcToken:
+      return "QUORVEL_OIDC_TOKEN";
+    case CredentialKind::aiGatewayApiKey:
+      return gateway::endpoint().baseUrl.empty() ? "AI_GATEWAY_API_KEY" : "gateway endpoint";
+    case CredentialKind::tarvLogin:
+      return "tarv login";
+    case CredentialKind::storedKey:
+      return "stored API key (profile file)";
+    case CredentialKind::chatgptSubscription:
+      return "Codex subscription";
+    case CredentialKind::grokSubscription:
+      return "Grok subscription";
+    case CredentialKind::geminiApiKey:
+      return "Gemini API key";
+    case CredentialKind::googleSubscription:
+      return "Google AI Ultra plan";
+    case CredentialKind::hostManaged:
+      return "host managed";
+    case CredentialKind::configured:
+      return "configured provider";
+  }
+  return {};
+}
+
+}  // namespace
+
+void writeTime(JsonWriter& out, std::string_view name, std::int64_t milliseconds) {
+  const auto text = time::formatUtc(milliseconds, true);
+  out.key(name);
+  text ? out.value(*text) : out.null();
+}
+
+void writeDuration(JsonWriter& out, std::int64_t startedAtMs, std::int64_t endedAtMs) {
+  out.member("duration_ms", std::max<std::int64_t>(0, endedAtMs - startedAtMs));
+}
+
+std::string writeResult(const AskResult& result, bool asEvent) {
+  std::string line;
+  JsonWriter out(line);
+  out.beginObject();
+  if (asEvent) out.member("type", "result");
+  out.member("output", result.output)
+      .member("final_output", result.finalOutput)
+      .member("exit_code", result.exitCode)
+      .member("model", result.model);
+  member(out, "served_model", result.servedModel);
+  out.key("resolved_provider");
+  result.provider.empty() ? out.null() : out.value(result.provider);
+  out.member("session_id", result.sessionId).member("steps", result.steps);
+  out.key("tool_calls").beginArray();
+  for (const AskToolCall& call : result.toolCalls) writeToolCall(out, call);
+  out.endArray().key("usage");
+  writeUsage(out, result.usage, UsageForm::ask);
+  member(out, "error", result.error);
+  if (const auto& failure = result.authFailure) {
+    out.key("auth_failure").beginObject().member("source", sourceOf(failure->kind));
+    out.member("reason", failure->unauthorized ? "http_unauthorized" : "credential_refresh_failed");
+    out.member("http_status", failure->status).endObject();
+  }
+  if (result.recovery) out.key("recovery").raw(sessions::writeRecoveryState(*result.recovery));
+  if (result.exitCode != 0 && !result.output.empty() && result.finalOutput.empty())
+    out.member("partial", true);
+  out.key("notices").beginArray();
+  for (const AskNotice& notice : result.notices) {
+    out.beginObject().member("topic", notice.topic).member("tone", notice.tone).member("text", notice.text);
+    out.endObject();
+  }
+  out.endArray();
+  if (result.noticesDropped) out.member("notices_dropped", result.noticesDropped);
+  out.endObject();
+  return line += '\n';
+}
+
+}  // namespace tarv::ask

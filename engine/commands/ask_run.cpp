@@ -1,0 +1,322 @@
+#include "engine/commands/ask_run.h"
+
+#include <fmt/format.h>
+
+#include <set>
+
+#include "engine/agent/project_instructions.h"
+#include "engine/agent/run_support.h"
+#include "engine/agent/system_prompt.h"
+#include "engine/agent/turn.h"
+#include "engine/agent/turn_context.h"
+#include "engine/base/display_text.h"
+#include "engine/base/env.h"
+#include "engine/base/error_text.h"
+#include "engine/base/paths.h"
+#include "engine/config/gateway_endpoint.h"
+#include "engine/config/settings_update.h"
+#include "engine/config/value_words.h"
+#include "engine/config/workspace_dirs.h"
+#include "engine/net/http.h"
+#include "engine/providers/open_backend.h"
+#include "engine/providers/request_size.h"
+
+namespace tarv {
+namespace {
+
+// For all tries of one model call.
+std::uint64_t retryBudget() {
+  constexpr std::uint64_t usual = 300'000;
+  const auto test =
+      settings::parseWholeNumber(env::get("TARV_TEST_RECOVERY_RETRY_BUDGET_MS").value_or(""), usual);
+  return test && *test >= 100 ? *test : usual;
+}
+
+bool isFolder(const std::string& path) {
+  const auto info = fs::statTarget(fs::here, path);
+  return info && info->kind == fs::FileKind::folder;
+}
+
+std::string turnStartLine(std::string_view sessionId, const ModelRef& model) {
+  std::string line;
+  json::JsonWriter(line)
+      .beginObject()
+      .member("type", "turn_start")
+      .member("session_id", sessionId)
+      .member("model", model.model)
+      .member("provider", providers::providerName(model.provider))
+      .endObject();
+  return line += '\n';
+}
+
+}  // namespace
+
+AskRun::~AskRun() {
+  if (session_.session) (void)session_.session->close();
+}
+
+void AskRun::noteCancel() {
+  const std::lock_guard lock(cancelling_);
+  if (session_.session) session_.session->markCancelled();
+}
+
+Result<> AskRun::run(AskResult& result) {
+  if (options_.resume) TRY(openResumed());
+  TRY(loadSettings());
+  result.model = settings_.model.model;
+  result.provider = providers::providerName(settings_.model.provider);
+  TRY(tellNotices());
+  TRY(checkModel());
+  if (options_.resume) {
+    TRY(keepBinding());
+  } else if (!options_.noSave) {
+    TRY(openNew());
+  }
+  if (session_.session) result.sessionId = session_.session->id();
+
+  AskTools tools(settings_, options_, addedFolders_, output_, cancel_);
+  tools.useSession(result.sessionId);
+  TurnHost host;
+  fillHost(host, tools, result);
+  fillSession(host);
+  const TurnOptions turn{.provider = provider_.get(),
+                         .model = settings_.model,
+                         .credential = settings_.credential.credential,
+                         .effort = settings_.effort,
+                         .fast = settings_.fastMode,
+                         .ultrafast = settings_.ultrafastMode,
+                         .providerOrder = settings_.providerOrder,
+                         .providerStrict = settings_.providerStrict,
+                         .instructions = instructions(tools),
+                         .maxSteps = settings_.maxAgentSteps,
+                         .maxToolResultBytes = settings_.maxToolResultBytes,
+                         .autoCompactPercent = settings_.autoCompactPercent,
+                         .retryBudgetMs = retryBudget(),
+                         .sessionId = result.sessionId};
+  TurnRequest request{.prompt = {.text = options_.prompt}, .cancel = cancel_};
+  if (session_.resumed) request.history = session_.resumed->history;
+  request.restarted = session_.resumed.has_value();
+  if (output_.tells(AskFormat::events)) output_.event(turnStartLine(result.sessionId, settings_.model));
+  return finish(result, tools, agent::startTurn(host, turn, std::move(request)));
+}
+
+// A session goes on in its own folder, wherever tarv was started.
+Result<> AskRun::openResumed() {
+  const std::string here = TRY(paths::realPath("."));
+  session_ = TRY(sessions::openRunSession(env::homeDir(), here, options_.resume, {}));
+  if (options_.resume->kind != sessions::ResumeTarget::Kind::id) return {};
+  const std::string& folder = session_.resumed->workspace;
+  const std::string name = terminal::sanitized(folder);
+  if (isFolder(folder)) {
+    output_.progress("working in " + name + ", this session's folder");
+  } else {
+    output_.progress(name + " no longer exists · this session now works in " + terminal::sanitized(here));
+    session_.resumed->workspace = here;
+  }
+  return {};
+}
+
+Result<> AskRun::loadSettings() {
+  RunRequest request;
+  static_cast<AgentRunFlags&>(request) = options_.run;
+  request.contextLimits = flags_.contextLimits;
+  request.toolPlacements = flags_.toolPlacements;
+  if (session_.resumed) {
+    request.workspace = session_.resumed->workspace;
+    // What the session ran with last stands between the flags and everything else.
+    if (const auto& last = session_.resumed->settings.binding) {
+      const bool sameProvider = !request.provider || *request.provider == last->model.provider;
+      if (!request.provider) request.provider = last->model.provider;
+      if (!request.model && sameProvider) request.model = last->model.model;
+      if (!request.effort) request.effort = last->effort;
+      if (!request.fastMode) request.fastMode = last->fast;
+      if (!request.ultrafastMode) request.ultrafastMode = last->ultrafast;
+    }
+  }
+  settings_ = TRY(settings::loadCommandSettings(request));
+  if (!env::get("TARV_BENCH"))
+    net::warmUp(settings_.connection ? settings_.connection->baseUrl : gateway::baseUrl());
+  provider_ = providers::openBackend(settings_.model.provider, settings_.connection, &tokens_);
+  const auto folders = TRY(workspaceDirs::build(settings_.workspace, settings_.additionalDirectories,
+                                                flags_.addDirs, flags_.noAdditionalDirs));
+  for (const auto& folder : folders.entries) {
+    if (folder.active) addedFolders_.push_back(folder.path);
+  }
+  return {};
+}
+
+Result<> AskRun::openNew() {
+  auto opened =
+      TRY(sessions::openRunSession(settings_.userHome, settings_.workspace, {}, {.binding = binding()}));
+  if (!opened.warning.empty()) output_.line("tarv ask: warning: " + opened.warning);
+  const std::lock_guard lock(cancelling_);
+  session_ = std::move(opened);
+  return {};
+}
+
+// Also keeps in mind that the user has been told what full access means.
+Result<> AskRun::tellNotices() {
+  if (settings_.permissionMode == PermissionMode::fullAccess && !settings_.fullAccessConfirmed) {
+    output_.line("Full access enabled: tarv permission checks disabled");
+    const auto home = settings_.userHome ? HomeDir::open(*settings_.userHome, HomeDir::Access::own)
+                                         : fail(Error::HomeNotSet);
+    const auto saved = home ? settings::applyPatch(*home, UserPatch{.set = {{"yolo_acknowledged", true}}})
+                            : fail(home.error());
+    if (!saved) {
+      output_.line(
+          fmt::format("tarv ask: failed to save full access acknowledgment: {}", errorName(saved.error())));
+    }
+  }
+  for (const SettingsNotice& notice : settings_.notices) {
+    const bool tightened = notice.kind == SettingsNoticeKind::privateStatePermissionsTightened;
+    output_.line(fmt::format(
+        "tarv ask: warning: {}",
+        tightened ? fmt::format(
+                        "Other users could write to {0}, so tarv took that access away. If you didn't write "
+                        "{0}/settings.json yourself, check it.",
+                        home::homeWord())
+                  : settings::noticeText(notice)));
+  }
+  return {};
+}
+
+Result<> AskRun::checkModel() {
+  if (settings_.missingCredential) {
+    output_.failure(*settings_.missingCredential);
+    return fail(Error::StartupCredentialMissing);
+  }
+  const bool gateway = settings_.model.provider.kind == ProviderKind::gateway;
+  if (gateway) catalog_.refresh(provider_, listRequest());
+  if (!options_.run.effort) return {};
+  const auto refusal = providers::checkReasoningEffort(TRY(modelInfo(settings_.model.model)),
+                                                       *options_.run.effort, settings_.model.model);
+  if (!refusal) return {};
+  output_.failure(*refusal);
+  return fail(Error::UnavailableReasoningEffort);
+}
+
+// Custom connections say themselves what their models can do; a list would cost a request.
+Result<ModelCapabilities> AskRun::modelInfo(std::string_view model) {
+  if (settings_.model.provider.kind == ProviderKind::gateway)
+    TRY(catalog_.ensureFresh(provider_, listRequest()));
+  return models::capabilitiesFor(catalog_.models(), model, provider_->capabilities(model));
+}
+
+ModelListRequest AskRun::listRequest() const {
+  return {.credential = settings_.credential.credential, .control = {.cancel = cancel_}};
+}
+
+SessionBinding AskRun::binding() const {
+  return {settings_.model, settings_.effort, settings_.fastMode, settings_.ultrafastMode};
+}
+
+// What the flags chose holds for the session's later runs too.
+Result<> AskRun::keepBinding() {
+  const std::string& model = settings_.model.model;
+  const bool listed = !catalog_.loaded() ||
+                      std::ranges::find(catalog_.models(), model, &ModelEntry::id) != catalog_.models().end();
+  if (options_.run.model && !listed) {
+    output_.line(fmt::format("tarv ask: note: --model {} is not kept for this session: {} does not list it",
+                             terminal::sanitized(model), providers::providerName(settings_.model.provider)));
+    return {};
+  }
+  if (session_.resumed->settings.binding == binding()) return {};
+  return session_.session->setBinding(binding());
+}
+
+std::vector<std::string> AskRun::instructions(AskTools& tools) {
+  std::vector<std::string> texts{options_.system ? *options_.system : std::string(prompts::systemPrompt())};
+  if (!settings_.projectInstructions) return texts;
+  using Kind = ContextLimitKind;
+  const auto limit = [&](Kind kind) { return settings_.contextLimits[static_cast<std::size_t>(kind)]; };
+  ProjectInstructions rules = projectRules::loadForTurn(
+      {.workspace = settings_.workspace,
+       .fileLimit = limit(Kind::projectInstructionFile),
+       .totalLimit = limit(Kind::projectInstructionsTotal),
+       .mayUse = [&](std::string_view path, bool) { return tools.mayReadInstructions(path); }});
+  for (std::string& notice : rules.notices) output_.notice("system", "neutral", std::move(notice));
+  if (!rules.text.empty()) texts.push_back(std::move(rules.text));
+  return texts;
+}
+
+void AskRun::fillHost(TurnHost& host, AskTools& tools, AskResult& result) {
+  tools.fill(host);
+  host.assistantOutput = [this](const AssistantOutput& output) { output_.answer(output); };
+  host.notice = [this, seen = std::set<std::string, std::less<>>()](std::string_view text, NoticeLevel,
+                                                                    bool once) mutable {
+    if (once && !seen.emplace(text).second) return;
+    output_.notice("system", "neutral", std::string(text));
+  };
+  host.event = [this, &result](const AgentEvent& event) {
+    if (const auto* served = std::get_if<event::ServedModel>(&event)) result.servedModel = served->model;
+    if (std::holds_alternative<event::RecoveryCleared>(event)) output_.clearRecovery();
+  };
+  host.showRecovery = [this](const ModelRecovery& recovery) { output_.recovery(recovery); };
+  host.providerError = [&result](int status, std::string_view, std::optional<CredentialKind> credential) {
+    if (status == 401 && credential) result.authFailure = AskAuthFailure{*credential, status};
+    return std::string();
+  };
+  host.runtimeContext = [this]() -> Result<std::vector<std::string>> {
+    return turnContext::runtimeContext({.workspace = settings_.workspace,
+                                        .model = binding(),
+                                        .addedFolders = addedFolders_,
+                                        .permissionMode = settings_.permissionMode,
+                                        .interactive = false});
+  };
+  host.modelInfo = [this](std::string_view model, bool) { return modelInfo(model); };
+  host.catalogueFailure = [this]() -> std::optional<CatalogFailureReason> {
+    return catalog_.failure() ? std::optional(catalog_.failure()->reason) : std::nullopt;
+  };
+  host.refreshCredential = [this](CredentialKind kind, CredentialRefresh) { return renewCredential(kind); };
+}
+
+// What another tarv or the user's environment has now, if it is another secret.
+Result<std::optional<Credential>> AskRun::renewCredential(CredentialKind kind) {
+  const auto& connection = settings_.connection;
+  CredentialResolution now = TRY(auth::resolveCredential({.provider = settings_.model.provider,
+                                                          .connection = connection ? &*connection : nullptr,
+                                                          .selected = kind}));
+  std::optional<Credential>& used = settings_.credential.credential;
+  if (!now.credential || (used && now.credential->secret == used->secret)) return std::nullopt;
+  used = now.credential;
+  return std::move(now.credential);
+}
+
+void AskRun::fillSession(TurnHost& host) {
+  sessions::Session* session = session_.session.get();
+  if (!session) return;
+  host.saveStep = [session](const RecoveryCheckpoint& turn) { return session->saveStep(turn); };
+  host.commitTurn = [session](const ConversationFrame& turn) { return session->commitTurn(turn); };
+  host.saveCallStatus = [session](const StatusRecord& status) { return session->saveCallStatus(status); };
+  host.recordRecovery = [session](const ModelRecovery& recovery) {
+    return session->recordRecovery(recovery);
+  };
+  host.saveResult = [session](std::string_view text) { return session->saveResult(text); };
+  host.storeImages = [session](UserInput& input) { return session->storeImages(input); };
+  host.addUsage = [session](const TokenUsage& usage) { (void)session->addUsage(usage); };
+}
+
+Result<> AskRun::finish(AskResult& result, AskTools& tools, TurnResult turn) {
+  output_.endAnswer();
+  result.steps = turn.steps;
+  result.usage = turn.usage;
+  if (turn.end == TurnEnd::completed) {
+    result.finalOutput = std::move(turn.answer);
+  } else {
+    const Error error =
+        turn.error.value_or(turn.end == TurnEnd::interrupted ? Error::Cancelled : Error::ProviderFailed);
+    const bool refused = error == Error::NonInteractivePermissionRequired;
+    tools.calls().endOpen(refused ? ToolOutcome::denied : ToolOutcome::failed, errorName(error));
+    result.exitCode = commands::failed;
+    result.error = errorName(error);
+    if (turn.error && turn.message.empty() && !refused && error != Error::Cancelled)
+      output_.failure(errorMessage(error));
+  }
+  result.toolCalls = tools.calls().takeRecords();
+  run::traceFinish(cancel_.cancelled() ? run::FinishReason::turnCancelled : run::FinishReason::askFinished,
+                   result.sessionId);
+  if (const Error lost = output_.lost(); lost != Error::None) return fail(lost);
+  return {};
+}
+
+}  // namespace tarv

@@ -1,0 +1,54 @@
+// One run of `tarv ask`, from its options to its result: settings, session, the turn, and what became of it.
+#pragma once
+
+#include "engine/agent/run_settings.h"
+#include "engine/agent/turn.h"
+#include "engine/auth/command_auth.h"
+#include "engine/commands/ask_tools.h"
+#include "engine/providers/catalog.h"
+
+namespace tarv {
+
+class AskRun {
+ public:
+  AskRun(const AskOptions& options, const GlobalFlags& flags, AskOutput& output, const CancelToken& cancel)
+      : options_(options), flags_(flags), output_(output), cancel_(cancel) {}
+  ~AskRun();
+
+  // The result as far as it got stands in `result`, also after an error.
+  Result<> run(AskResult& result);
+
+  // The user wants the run to end: any thread.
+  void noteCancel();
+
+ private:
+  Result<> openResumed();
+  Result<> loadSettings();
+  Result<> openNew();
+  Result<> tellNotices();
+  Result<> checkModel();
+  Result<> keepBinding();
+  std::vector<std::string> instructions(AskTools& tools);
+  void fillHost(TurnHost& host, AskTools& tools, AskResult& result);
+  void fillSession(TurnHost& host);
+  Result<ModelCapabilities> modelInfo(std::string_view model);
+  Result<std::optional<Credential>> renewCredential(CredentialKind kind);
+  SessionBinding binding() const;
+  ModelListRequest listRequest() const;
+  Result<> finish(AskResult& result, AskTools& tools, TurnResult turn);
+
+  const AskOptions& options_;
+  const GlobalFlags& flags_;
+  AskOutput& output_;
+  const CancelToken cancel_;
+
+  LoadedSettings settings_;
+  std::vector<std::string> addedFolders_;
+  CommandAuth tokens_;
+  std::shared_ptr<ProviderBackend> provider_;
+  ModelCatalog catalog_;
+  sessions::RunSession session_;
+  std::mutex cancelling_;  // guards the session against noteCancel
+};
+
+}  // namespace tarv

@@ -1,0 +1,25 @@
+#include "engine/terminal/approval_prompt.h"
+
+#include <fmt/format.h>
+
+#include "engine/base/system_error.h"
+#include "engine/base/text.h"
+#include "native/terminal.h"
+
+namespace tarv::terminal {
+
+Result<bool> askApproval(output::Sink& screen, std::string_view action, const CancelToken& cancel) {
+  if (!native::isTerminal(native::StandardStream::input)) return fail(Error::PermissionPromptUnavailable);
+  TRY(checkCancelled(cancel));
+  TRY(screen.write(fmt::format("tarv wants to run:\n  {}\n\nApprove? [y/N] ", action)));
+  const auto line = native::readLine(false, cancel);
+  if (!line && line.error() == native::SystemError(ECANCELED)) {
+    TRY(screen.write("\n"));
+    return fail(Error::Cancelled);
+  }
+  if (!line && line.error() == native::SystemError(EIO)) return fail(Error::TerminalHungUp);
+  const std::string_view answer = line && *line ? text::trim(**line) : "";
+  return answer == "y" || answer == "Y";
+}
+
+}  // namespace tarv::terminal
