@@ -30,7 +30,7 @@ TEST(Ask, ReadsEditsRunsAndAnswers) {
   tarv.workspace.write("greet.sh", "echo Helo\n");
   const Ended ended = tarv.run({"ask", "--full-access", "mend", "greet.sh"});
   EXPECT_EQ(ended.status, 0);
-  EXPECT_EQ(ended.output, "I look.\nIt is mended.\n");
+  EXPECT_EQ(ended.output, "I look.\n\nIt is mended.\n");
   EXPECT_EQ(tarv.workspace.read("greet.sh"), "echo Hello\n");
   ASSERT_EQ(model.requests().size(), 4u);
   EXPECT_NE(model.request(1).toolResult().find("echo Helo"), std::string::npos);
