@@ -160,7 +160,9 @@ std::string writeDenialResult(std::string_view toolName, const PermissionDecisio
   json::JsonWriter writer(text);
   writer.beginObject().key("error").beginObject();
   writer.member("type", held ? "tool_review_held" : "tool_permission_denied").member("tool_name", toolName);
-  writer.member("message", messageOf(toolName, reason, decision.reviewFailure));
+  std::string message(messageOf(toolName, reason, decision.reviewFailure));
+  if (!decision.feedback.empty()) message += ": " + redact::redactSecrets(decision.feedback);
+  writer.member("message", message);
   writer.member("reason", denialReasonName(reason));
   if (held) {
     if (decision.reviewFailure) writer.member("review_cause", reviewFailureName(*decision.reviewFailure));

@@ -75,12 +75,12 @@ struct PermissionDecision {
   std::optional<GrantSource> source;  // of a call that may run
   std::vector<SessionGrant> grants;   // of `always`; the session knows them already
 
-  // The call does not run, and this is its result, whatever the outcome: it could not be judged, or whoever
-  // refused it said why.
+  // The call could not be judged: it does not run, and this is its result.
   std::string failureText;
 
   std::optional<DenialReason> explicitReason;  // else it follows from the outcome
   std::optional<ReviewFailure> reviewFailure;
+  std::string feedback;   // of the person who refused it, for the model
   std::string advice;     // of the safety review, for the model
   bool ruleAsks = false;  // of permissionRequired: a configured rule wants a person's word
 

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "engine/base/digest.h"
+#include "engine/base/display_text.h"
 #include "engine/base/paths.h"
 #include "engine/permissions/approval_request.h"
 #include "engine/permissions/call_subject.h"
@@ -10,6 +11,7 @@
 #include "engine/permissions/command_parts.h"
 #include "engine/permissions/file_scope.h"
 #include "engine/permissions/review_texts.h"
+#include "engine/tools/arguments.h"
 #include "engine/tools/call_titles.h"
 #include "engine/tools/failure_text.h"
 #include "engine/tools/mutation.h"
@@ -77,6 +79,7 @@ struct SessionPermissions::Question {
   bool byRule = false;
   bool forReview = false;            // the safety review would have decided it
   std::vector<SessionGrant> scopes;  // of "for this session"
+  std::string coverage;              // of the scopes, where that is more than was asked; a sentence
   std::function<ApprovalRequest()> describe;
 };
 
@@ -109,7 +112,7 @@ std::vector<SessionGrant> SessionPermissions::grants() const {
 bool SessionPermissions::granted(const Question& question) const {
   std::lock_guard lock(mutex_);
   return std::ranges::any_of(grants_, [&](const SessionGrant& grant) {
-    if (grant.kind != question.kind) return false;
+    if (grant.kind != question.kind || question.subject.empty()) return false;
     return grant.pattern == question.subject ||
            (!question.exactly && permissions::folderGrantCovers(grant.pattern, question.subject));
   });
@@ -125,11 +128,13 @@ Result<PermissionDecision> SessionPermissions::settle(const Question& question, 
   if (granted(question)) return allow(GrantSource::sessionGrant);  // by the answer to another question
   ApprovalRequest request = question.describe();
   request.scopes = question.scopes;
+  const auto explain = [&](std::string_view sentence) {
+    if (!request.explanation.empty() && !sentence.empty()) request.explanation += ' ';
+    request.explanation += sentence;
+  };
   // LATER: the review itself; until it is there, its questions go to the user.
-  if (question.forReview) {
-    const std::string review = permissions::reviewUnavailableText(ReviewFailure::reviewerUnconfigured);
-    request.explanation = review + (request.explanation.empty() ? "" : " ") + request.explanation;
-  }
+  if (question.forReview) explain(permissions::reviewUnavailableText(ReviewFailure::reviewerUnconfigured));
+  explain(question.coverage);
   auto answer = setup_.ask(request, call);
   if (!answer && answer.error() == Error::PermissionPromptUnavailable) return nobody;
   if (!answer) return fail(answer.error());
@@ -144,7 +149,7 @@ Result<PermissionDecision> SessionPermissions::settle(const Question& question, 
     case ApprovalAnswer::refused:
       break;
   }
-  return PermissionDecision{.outcome = PermissionOutcome::deny, .failureText = std::move(answer->reason)};
+  return PermissionDecision{.outcome = PermissionOutcome::deny, .feedback = std::move(answer->reason)};
 }
 
 Result<PermissionDecision> SessionPermissions::decideCall(const ToolCall& outer, PermissionMode mode) {
@@ -179,6 +184,7 @@ Result<PermissionDecision> SessionPermissions::decideCall(const ToolCall& outer,
                     .forReview = !rule && mode == PermissionMode::automatic,
                     .describe = [&] { return permissions::describeApproval(call, tool, *subject); }};
   if (!subject->grant.empty()) question.scopes.push_back({question.kind, subject->grant});
+  if (!tool) question.coverage = "For this session covers every call of this tool.";
   return settle(question, call);
 }
 
@@ -203,7 +209,25 @@ Result<PermissionDecision> SessionPermissions::decideMutation(const ToolCall& ca
   if (call.id != prepared.callId || call.name != prepared.toolName ||
       digest::sha256(call.arguments) != prepared.argumentsDigest)
     return failed("prepared file mutation no longer matches tool call");
-  const std::string& path = prepared.target.path;
+  return judgeChange(call, prepared.target, mode,
+                     [&] { return permissions::describeApproval(prepared, setup_.workspace); });
+}
+
+Result<PermissionDecision> SessionPermissions::decideForChild(const ToolCall& call,
+                                                              const ApprovalRequest& request,
+                                                              PermissionMode mode) {
+  if (!tools::isFileMutationTool(call.name)) return decideCall(call, mode);
+  const tools::Arguments arguments(call.name, call.arguments);
+  const std::string* path = json::stringMember(arguments.object(), "path");
+  if (!path) return fail(Error::InvalidToolArguments);
+  const ApprovedTarget target = TRY(workspaceTarget::resolve(setup_.workspace, *path, true));
+  return judgeChange(call, target, mode, [&] { return request; });
+}
+
+Result<PermissionDecision> SessionPermissions::judgeChange(const ToolCall& call, const ApprovedTarget& target,
+                                                           PermissionMode mode,
+                                                           const std::function<ApprovalRequest()>& describe) {
+  const std::string& path = target.path;
   if (auto refusal = permissions::protectedPlace(path, setup_.controlDir))
     return failed(std::string(*refusal));
   if (mode == PermissionMode::fullAccess && !setup_.readOnly) return allow(GrantSource::fullAccess);
@@ -219,10 +243,10 @@ Result<PermissionDecision> SessionPermissions::decideMutation(const ToolCall& ca
   const bool byRule = rule == RuleAction::ask || read == RuleAction::ask;
   if (rule == RuleAction::allow && !byRule) return allow(GrantSource::configuredRule);
 
-  const bool inside = !prepared.target.outsideWorkspace ||
-                      std::ranges::any_of(setup_.addedFolders, [&](const std::string& folder) {
-                        return paths::containsPath(folder, path);
-                      });
+  const bool inside =
+      !target.outsideWorkspace || std::ranges::any_of(setup_.addedFolders, [&](const std::string& folder) {
+        return paths::containsPath(folder, path);
+      });
   const bool sensitive = permissions::isSensitiveTarget(path);
   if (mode == PermissionMode::automatic && inside && !sensitive && !byRule)
     return allow(GrantSource::autoMode);
@@ -231,16 +255,17 @@ Result<PermissionDecision> SessionPermissions::decideMutation(const ToolCall& ca
                     .subject = path,
                     .exactly = sensitive || byRule,
                     .byRule = byRule,
-                    .forReview = !byRule && mode == PermissionMode::automatic};
-  question.describe = [&] { return permissions::describeApproval(prepared, setup_.workspace); };
-  if (question.exactly) {
-    question.scopes.push_back({"edit", path});
-  } else {
-    const bool inWorkspace = !prepared.target.outsideWorkspace;
-    question.scopes.push_back(
-        {"edit", permissions::folderPattern(inWorkspace ? std::string_view(setup_.workspace)
-                                                        : paths::parent(path).value_or("/"))});
+                    .forReview = !byRule && mode == PermissionMode::automatic,
+                    .describe = describe};
+  std::string scope = path;
+  if (!question.exactly) {
+    const std::string_view folder =
+        target.outsideWorkspace ? paths::parent(path).value_or("/") : setup_.workspace;
+    scope = permissions::folderPattern(folder);
+    question.coverage =
+        fmt::format("For this session covers every file below {}.", terminal::sanitized(folder));
   }
+  question.scopes.push_back({"edit", std::move(scope)});
   return settle(question, call);
 }
 

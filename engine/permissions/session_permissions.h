@@ -19,6 +19,7 @@
 
 namespace tarv {
 
+struct ApprovedTarget;
 struct PreparedFileMutation;
 
 struct PermissionSetup {
@@ -42,6 +43,11 @@ class SessionPermissions {
   // For a file change that fileMutation::prepare() has made.
   Result<PermissionDecision> decideMutation(const ToolCall& call, const PreparedFileMutation& prepared,
                                             PermissionMode mode);
+  // For a call of a subagent that this session's agent would allow: whether it may make the call itself.
+  // `request` is what the subagent asked.
+  Result<PermissionDecision> decideForChild(const ToolCall& call, const ApprovalRequest& request,
+                                            PermissionMode mode);
+
   // Whether the rules refuse every call of the tool, so that it need not be offered.
   bool neverAllows(std::string_view toolName, PermissionMode mode) const;
   // Whether an instruction file may be read; nobody is asked.
@@ -54,6 +60,9 @@ class SessionPermissions {
  private:
   struct Question;
   static PermissionSetup completed(PermissionSetup setup);
+  Result<PermissionDecision> judgeChange(const ToolCall& call, const ApprovedTarget& target,
+                                         PermissionMode mode,
+                                         const std::function<ApprovalRequest()>& describe);
   Result<PermissionDecision> settle(const Question& question, const ToolCall& call);
   bool granted(const Question& question) const;
 

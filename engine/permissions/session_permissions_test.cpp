@@ -1,6 +1,6 @@
 #include "engine/permissions/session_permissions.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <filesystem>
 
@@ -24,7 +24,8 @@ class SessionPermissionsTest : public testing::Test {
   void answerWith(ApprovalAnswer answer) {
     setup.ask = [this, answer](const ApprovalRequest& request, const ToolCall&) -> Result<ApprovalDecision> {
       asked.push_back(request);
-      return ApprovalDecision{.answer = answer};
+      return ApprovalDecision{.answer = answer,
+                              .reason = answer == ApprovalAnswer::refused ? "use make" : ""};
     };
   }
 
@@ -88,6 +89,24 @@ TEST_F(SessionPermissionsTest, OnceIsOnceAndARefusalIsTheUsers) {
   EXPECT_EQ(run("make", askMode), once);
   EXPECT_EQ(asked.size(), 2u);
   EXPECT_TRUE(permissions().grants().empty());
+
+  answerWith(ApprovalAnswer::refused);
+  const auto decision = SessionPermissions(setup).decideCall(shell("cmake ."), askMode);
+  EXPECT_EQ(decision->reason(), DenialReason::userDenied);
+  EXPECT_THAT(permissions::writeDenialResult("shell", *decision),
+              testing::HasSubstr(R"("message":"Permission denied by user: use make")"));
+}
+
+TEST_F(SessionPermissionsTest, AParentAllowsItsChildOnlyWhatItMayDo) {
+  setup.rules = {{"edit", "secrets/**", RuleAction::deny}};
+  const auto judge = [&](std::string name, std::string arguments) {
+    return permissions().decideForChild({.name = std::move(name), .arguments = std::move(arguments)}, {},
+                                        autoMode);
+  };
+  EXPECT_TRUE(judge("write_file", R"({"path":"a.txt"})")->allowed());
+  EXPECT_FALSE(judge("write_file", R"({"path":"secrets/a"})")->allowed());
+  EXPECT_FALSE(judge("write_file", R"({"path":"/etc/a"})")->allowed());
+  EXPECT_TRUE(judge("shell", R"({"action":"run","command":"ls"})")->allowed());
 }
 
 TEST_F(SessionPermissionsTest, ReadOnlyRunsHaveNoFullAccess) {
