@@ -323,23 +323,26 @@ void SessionJournal::snapshotIfDue(const std::vector<LogRecord>& entries, std::u
   writtenSeq_ = state_.lastSeq;
 }
 
+// What the disk once refused to keep can't be counted on any more.
+Result<> SessionJournal::flushed(Result<> result) {
+  if (result) return result;
+  syncFailure_ = fileFailure(result.error());
+  return fail(syncFailure_);
+}
+
 Result<> SessionJournal::awaitDurable(std::uint64_t seq) {
   std::scoped_lock lock(durableMutex_);
   if (durableSeq_ >= seq && !newIn_) return {};
   if (Error error = syncFailure_; error != Error::None) return fail(error);
   if (!files_.log) return fail(Error::SessionClosed);
   std::uint64_t written = writtenSeq_;
-  auto synced = [&]() -> Result<> {
+  TRY(flushed([&]() -> Result<> {
     TRY(blobs::flush(files_.blobs, std::exchange(unflushedBlobs_, {})));
     if (durableSeq_ < seq) TRY(fs::sync(files_.log));
     if (!newIn_) return {};
     TRY(fs::sync(files_.folder));
     return fs::sync(*newIn_);
-  }();
-  if (!synced) {
-    syncFailure_ = fileFailure(synced.error());
-    return fail(syncFailure_);
-  }
+  }()));
   newIn_ = nullptr;
   if (durableSeq_ < seq) durableSeq_ = written;
   return {};
@@ -352,7 +355,8 @@ Result<std::string> SessionJournal::storeBlob(std::string_view bytes, bool atOnc
   std::string id = TRY(blobs::store(folder, bytes, atOnce ? nullptr : &unflushed));
   std::scoped_lock lock(durableMutex_);
   std::ranges::move(unflushed, std::back_inserter(unflushedBlobs_));
-  if (unflushedBlobs_.size() >= mostOpenFiles) TRY(blobs::flush(folder, std::exchange(unflushedBlobs_, {})));
+  if (unflushedBlobs_.size() >= mostOpenFiles)
+    TRY(flushed(blobs::flush(folder, std::exchange(unflushedBlobs_, {}))));
   return id;
 }
 

@@ -91,6 +91,7 @@ class SessionJournal {
   void take(const std::vector<LogRecord>& entries, std::uint64_t timeMs, std::uint64_t firstSeq);
   void snapshotIfDue(const std::vector<LogRecord>& entries, std::uint64_t timeMs);
   Result<> broken(Error error);
+  Result<> flushed(Result<> result);
   Result<fs::Folder> blobFolder() const;
   void release();
   void updateIndex();
