@@ -5,6 +5,7 @@
 #include "engine/base/env.h"
 #include "engine/base/home.h"
 #include "engine/base/text.h"
+#include "engine/base/trace.h"
 #include "engine/cli/help.h"
 #include "engine/cli/language.h"
 #include "engine/cli/report.h"
@@ -110,6 +111,7 @@ int engineMain(int argumentCount, char** arguments) {
       (void)err.write(fmt::format("tarv: {}\n", refusal));
       return 1;
     }
+    log::initFromEnvironment();
     chooseLanguage(language);
     const auto status = run(args, output::standardOutput(), err);
     return status ? *status : reportError(status.error(), err);
