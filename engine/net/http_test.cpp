@@ -126,6 +126,17 @@ TEST(HttpTest, SendsWhatItIsGivenAndKeepsTheConnection) {
   EXPECT_EQ(exchange.readAll(4).error(), Error::StreamTooLong);
 }
 
+TEST(HttpTest, ReadsACompressedBodyThatNobodyAskedFor) {
+  constexpr std::string_view hello(
+      "\037\213\010\000\000\000\000\000\002\003\313\110\315\311\311\007\000\206\246\020\066\005\000\000\000",
+      25);
+  LoopbackServer server(
+      answer("HTTP/1.1 200 OK\r\nContent-Encoding: gzip\r\nContent-Length: 25\r\n\r\n" + std::string(hello)));
+  Exchange exchange;
+  ASSERT_TRUE(exchange.send(get(server.url())));
+  EXPECT_EQ(exchange.readAll(100), "hello");
+}
+
 TEST(HttpTest, KeepsTheConnectionOfAStreamThatWasNotReadToItsEnd) {
   ScriptedModel model({test::say("one"), test::say("two"), test::say("three")});
   for (int i = 0; i < 3; ++i) {

@@ -112,7 +112,7 @@ Result<> Transfer::prepare(const Request& request) {
   set(CURLOPT_WRITEDATA, this);
   set(CURLOPT_PREREQFUNCTION, onConnected);
   set(CURLOPT_PREREQDATA, this);
-  if (request.acceptCompressed) set(CURLOPT_ACCEPT_ENCODING, "");
+  set(CURLOPT_ACCEPT_ENCODING, "");  // decodes what comes; addHeaders says whether we ask for it
   if (encrypted) {
     set(CURLOPT_CAINFO, static_cast<char*>(nullptr));
     set(CURLOPT_CAPATH, static_cast<char*>(nullptr));
@@ -146,6 +146,7 @@ Result<> Transfer::addHeaders(const Request& request) {
   for (const auto* name : {"Accept", "Content-Type", "Expect"}) {
     if (!has(request.headers, name)) headerLines_.add(std::string(name) + ":");
   }
+  if (!request.acceptCompressed) headerLines_.add("Accept-Encoding:");
   for (const auto& [name, value] : request.headers) {
     const auto text = value.view();
     constexpr std::string_view lineEnds("\r\n\0", 3);
