@@ -50,9 +50,12 @@ class LiveAnswer {
   void on(const stream::ReasoningStarted&) { report(TurnStatus::thinking); }
   void on(const stream::CallStarted& call) {
     report(TurnStatus::running);
-    if (shown_ && turn_.host.assistantOutput) turn_.host.assistantOutput({.kind = Output::answerBreak});
-    if (end_.begunCalls.size() < 64)
-      end_.begunCalls.push_back({std::string(call.id), std::string(call.name)});
+    // Some providers tell a call again once its arguments are there.
+    if (std::ranges::find(end_.begunCalls, call.id, &BegunCall::id) == end_.begunCalls.end()) {
+      if (shown_ && turn_.host.assistantOutput) turn_.host.assistantOutput({.kind = Output::answerBreak});
+      if (end_.begunCalls.size() < 64)
+        end_.begunCalls.push_back({std::string(call.id), std::string(call.name)});
+    }
     if (!turn_.host.toolEvent || call.id.empty()) return;
     turn_.host.toolEvent({.kind = ToolEvent::Kind::announced,
                           .turnId = turn_.id,

@@ -36,8 +36,7 @@ struct TestRun {
     host.showRecovery = [this](const ModelRecovery& recovery) {
       if (!recovery.message.empty()) notices.push_back(recovery.message);
     };
-    host.executeTool = [this](const ToolCall& call,
-                              const ToolPermit&) -> Result<ToolRunResult> {
+    host.executeTool = [this](const ToolCall& call, const ToolPermit&) -> Result<ToolRunResult> {
       if (duringTool) TRY(duringTool());
       return ToolRunResult{.output = ToolOutput::success("noted " + call.arguments)};
     };
@@ -54,6 +53,15 @@ struct TestRun {
       ++finished;
       return {};
     };
+  }
+
+  // Goes through the maker's gateway instead.
+  void useGateway(const ScriptedModel& model) {
+    setenv("TARV_TEST_GATEWAY_CHAT_URL", (model.url() + "/v4/ai/language-model").c_str(), 1);
+    provider = gateway::makeBackend();
+    options.provider = provider.get();
+    options.model = {provider->provider(), "maker/scripted"};
+    options.credential = Credential{.kind = CredentialKind::tarvLogin, .secret = SecretString("old")};
   }
 
   TurnResult ask(std::string prompt) {
@@ -140,11 +148,7 @@ TEST(Turn, EndsWithASentenceWhereNothingHelps) {
 TEST(Turn, RenewsAnExpiredSignInOnce) {
   ScriptedModel model({test::failure(401, "{}"), test::say("Hello.")});
   TestRun run(model);
-  setenv("TARV_TEST_GATEWAY_CHAT_URL", (model.url() + "/v4/ai/language-model").c_str(), 1);
-  run.provider = gateway::makeBackend();
-  run.options.provider = run.provider.get();
-  run.options.model = {run.provider->provider(), "maker/scripted"};
-  run.options.credential = Credential{.kind = CredentialKind::tarvLogin, .secret = SecretString("old")};
+  run.useGateway(model);
   run.host.refreshCredential = [](CredentialKind kind,
                                   CredentialRefresh mode) -> Result<std::optional<Credential>> {
     if (mode != CredentialRefresh::force) return std::nullopt;
@@ -172,12 +176,15 @@ TEST(Turn, GoesOnFromACutAnswer) {
 
 // The call that streamed in last is never run: its arguments may be cut, however whole they look.
 TEST(Turn, RunsTheWholeCallsOfACutAnswer) {
-  ScriptedModel model(
-      {test::call("note", R"({"a":1})").call("note", R"({"b":2})").finish("length"), test::say("Ok.")});
-  TestRun run(model);
-  EXPECT_EQ(run.ask("Go.").answer, "Ok.");
-  EXPECT_EQ(model.request(1).toolResults(), std::vector<std::string>{R"(noted {"a":1})"});
-  EXPECT_TRUE(model.request(1).body.contains("The call to note after them was cut off"));
+  for (const bool gateway : {false, true}) {  // which tells each call twice
+    ScriptedModel model(
+        {test::call("note", R"({"a":1})").call("note", R"({"b":2})").finish("length"), test::say("Ok.")});
+    TestRun run(model);
+    if (gateway) run.useGateway(model);
+    EXPECT_EQ(run.ask("Go.").answer, "Ok.");
+    EXPECT_EQ(model.request(1).toolResults(), std::vector<std::string>{R"(noted {"a":1})"});
+    EXPECT_TRUE(model.request(1).body.contains("The call to note after them was cut off"));
+  }
 }
 
 TEST(Turn, HearsTheUserWhileItRuns) {
