@@ -8,8 +8,7 @@ Result<AnswerText::Added> AnswerText::add(Position at, std::string_view text, bo
   const auto conflict = fail(Error::ResponsesTextConflict);
   if (part.refusal != refusal) return conflict;
   if (done) {
-    const std::string_view known =
-        part.length > 0 ? std::string_view(text_).substr(part.offset, part.length) : "";
+    const std::string_view known = part.length > 0 ? text_.view().substr(part.offset, part.length) : "";
     if (part.done ? text.size() != part.length : text.size() < part.length) return conflict;
     if (!text.starts_with(known)) return conflict;
     text.remove_prefix(part.length);
@@ -23,19 +22,13 @@ Result<AnswerText::Added> AnswerText::add(Position at, std::string_view text, bo
   Added added{.separator = last_ && last_->first != at.first ? "\n\n" : "", .text = text};
   bytes_ += added.separator.size() + text.size();
   if (bytes_ > maxAnswer) return fail(Error::ResourceLimitExceeded);
-  append(added.separator);
-  added.offset = text_.size();
-  added.kept = append(text);
+  text_.append(added.separator);
+  added.offset = text_.view().size();
+  added.kept = text_.append(text);
   if (part.length == 0) part.offset = added.offset;
   part.length += text.size();
   last_ = at;
   return added;
-}
-
-std::size_t AnswerText::append(std::string_view text) {
-  const std::size_t from = text_.size();
-  text_ += text.substr(0, limit_ - std::min<std::uint64_t>(limit_, from));
-  return text_.size() - from;
 }
 
 }  // namespace tarv::openaiResponses

@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "engine/base/error.h"
+#include "engine/providers/event_stream.h"
 
 namespace tarv::openaiResponses {
 
@@ -16,7 +16,7 @@ using Position = std::pair<std::uint64_t, std::uint64_t>;  // output index, cont
 class AnswerText {
  public:
   // Keeps at most `limit` bytes.
-  explicit AnswerText(std::optional<std::uint64_t> limit) : limit_(limit.value_or(maxAnswer)) {}
+  explicit AnswerText(std::optional<std::uint64_t> limit) : text_(limit) {}
 
   struct Added {
     std::string_view separator;  // comes first, between two output items
@@ -27,7 +27,7 @@ class AnswerText {
   // Errors: ResponsesTextConflict, when pieces come out of order or don't agree; ResourceLimitExceeded.
   Result<Added> add(Position at, std::string_view text, bool refusal, bool done);
 
-  std::string take() { return std::move(text_); }
+  std::string take() { return text_.take(); }
 
  private:
   static constexpr std::size_t maxAnswer = 64 << 20;
@@ -40,10 +40,8 @@ class AnswerText {
     bool refusal = false;
     bool done = false;
   };
-  std::size_t append(std::string_view text);
 
-  const std::uint64_t limit_;
-  std::string text_;
+  providers::LimitedText text_;
   std::size_t bytes_ = 0;  // with what the limit cut off
   std::map<Position, Part> parts_;
   std::optional<Position> last_;  // where the text grew last

@@ -2,6 +2,7 @@
 
 #include "engine/base/display_text.h"
 #include "engine/base/text.h"
+#include "engine/base/utf8.h"
 
 namespace tarv::providers {
 namespace {
@@ -73,6 +74,16 @@ Result<Field> EventStream::parse(std::string_view data) {
   if (event) return event;
   if (event.error() == Error::TooDeep) return fail(rules_.tooDeep);
   return fail(event.error() == Error::DuplicateField ? rules_.invalid : rules_.malformed);
+}
+
+std::size_t LimitedText::append(std::string_view piece) {
+  const std::uint64_t room = limit_ - text_.size();
+  if (piece.size() > room) {
+    piece = piece.substr(0, utf8::prefixLenAtBoundary(piece, static_cast<std::size_t>(room)));
+    limit_ = text_.size() + piece.size();
+  }
+  text_ += piece;
+  return piece.size();
 }
 
 Result<> appendBounded(std::string& text, std::string_view piece, std::size_t limit, Error tooLarge) {

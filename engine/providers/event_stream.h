@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <limits>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -56,6 +57,22 @@ class EventStream {
 // Turns the body of a 200 response into the answer, or into the failure that the provider told inside it.
 using StreamDecoder = ModelCallOutcome (*)(net::ByteSource& body, const ModelCallRequest& request,
                                            const Secrets& secrets);
+
+// An answer's text up to a limit, cut between two characters. Nothing follows the cut.
+class LimitedText {
+ public:
+  explicit LimitedText(std::optional<std::uint64_t> limit)
+      : limit_(limit.value_or(std::numeric_limits<std::uint64_t>::max())) {}
+
+  // How much of the piece was kept.
+  std::size_t append(std::string_view piece);
+  std::string_view view() const { return text_; }
+  std::string take() { return std::move(text_); }
+
+ private:
+  std::uint64_t limit_;
+  std::string text_;
+};
 
 // Appends within a limit.
 Result<> appendBounded(std::string& text, std::string_view piece, std::size_t limit, Error tooLarge);

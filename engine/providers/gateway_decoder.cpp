@@ -71,7 +71,7 @@ std::string_view firstText(std::string_view arguments) {
 class Decoder {
  public:
   Decoder(EventStream& stream, const ModelCallRequest& request, const Secrets& secrets)
-      : stream_(stream), request_(request), secrets_(secrets), ids_(request.messages) {}
+      : stream_(stream), secrets_(secrets), ids_(request.messages), text_(request.answerLimit) {}
 
   Result<> part(Field part);
   bool finished() const { return finished_; }
@@ -96,7 +96,6 @@ class Decoder {
   std::optional<StreamFailure> streamFailure() const;
 
   EventStream& stream_;
-  const ModelCallRequest& request_;
   const Secrets& secrets_;
   ToolCallIdRegistry ids_;
   std::vector<std::pair<std::string, std::string>> localIds_;  // by the gateway's id
@@ -104,6 +103,7 @@ class Decoder {
   std::vector<bool> finalResult_;  // by call
   ReplayRecorder replay_;
 
+  LimitedText text_;
   ModelReply reply_;
   std::string model_;
   std::optional<StreamErrorClass> error_;
@@ -160,20 +160,16 @@ Result<> Decoder::textPart(Field part, std::string_view type) {
   const std::string_view delta = type == "text-delta" ? part["delta"].text().value_or("") : "";
   if (delta.empty()) return {};
 
-  const std::uint64_t limit = request_.answerLimit.value_or(std::numeric_limits<std::uint64_t>::max());
-  const auto append = [this, limit](std::string_view text) {
-    reply_.text += text.substr(0, limit - std::min<std::uint64_t>(limit, reply_.text.size()));
-  };
   if (!std::exchange(partHasText_, true)) {
     if (partNamesItem_ && earlierItemText_) {
-      append("\n\n");
+      text_.append("\n\n");
       stream_.send(stream::TextPiece{"\n\n"});
     }
     earlierItemText_ = partNamesItem_;
   }
-  const std::size_t from = reply_.text.size();
-  append(delta);
-  replay_.extendText(id, from, reply_.text.size());
+  const std::size_t from = text_.view().size();
+  text_.append(delta);
+  replay_.extendText(id, from, text_.view().size());
   stream_.send(stream::TextPiece{delta});
   return {};
 }
@@ -376,6 +372,7 @@ std::optional<StreamFailure> Decoder::streamFailure() const {
 }
 
 ModelReply Decoder::reply() {
+  reply_.text = text_.take();
   reply_.streamFailure = streamFailure();
   const auto finish = reply_.finish;
   const bool whole = finish == FinishReason::stop || finish == FinishReason::length ||

@@ -1,5 +1,7 @@
 #include "engine/providers/model_list.h"
 
+#include <unordered_set>
+
 #include "engine/base/cancel.h"
 #include "engine/base/env.h"
 #include "engine/base/trace.h"
@@ -20,10 +22,11 @@ std::expected<std::vector<std::string>, Failure> readIds(std::string_view body) 
   const json::Value* data = root->array() ? &*root : root->find("data");
   if (!data || !data->array()) return std::unexpected("malformed");
   std::vector<std::string> ids;
+  std::unordered_set<std::string_view> known;  // lists of any length come from outside
   for (const json::Value& element : *data->array()) {
     const json::Value* id = element.find("id");
     if (!id || !id->string() || !models::validateModelId(*id->string())) continue;
-    if (std::ranges::find(ids, *id->string()) == ids.end()) ids.push_back(*id->string());
+    if (known.insert(*id->string()).second) ids.push_back(*id->string());
   }
   return ids;
 }

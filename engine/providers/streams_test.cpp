@@ -444,8 +444,8 @@ TEST(GatewayStream, BecomesAReply) {
            " T:x = \"x\" stop" + usage + " kind0"},
           {"cut", text("a", "x"), " T:x = \"x\" unfinished"},
           {"done too early", text("a", "x") + "[DONE]", " T:x = \"x\" unfinished"},
-          {"limit of the answer", text("a", "abc") + text("a", "defg") + finish("stop"),
-           " T:abcdefg = \"abcde\" stop" + usage, [](auto& r) { r.answerLimit = 5; }},
+          {"limit of the answer", text("a", "abc") + text("a", "dé") + text("a", "f") + finish("stop"),
+           " T:abcdéf = \"abcd\" stop" + usage, [](auto& r) { r.answerLimit = 5; }},
           {"no JSON", "{", " = MalformedGatewaySseEvent"},
           {"repeated member", R"({"type":"x","type":"y"})", " = InvalidGatewaySseEvent"},
       });
