@@ -1,5 +1,6 @@
 #include "engine/agent/call_admission.h"
 
+#include "engine/agent/call_preparation.h"
 #include "engine/base/trace.h"
 #include "engine/conversation/tool_context.h"
 #include "engine/conversation/tool_error.h"
@@ -57,11 +58,7 @@ Result<Admission> CallAdmission::admit(const PlannedCall& planned, const CancelT
 Result<Admission> CallAdmission::admitChange(const ToolCall& call, const ToolDef& tool,
                                              const CancelToken& cancel) {
   if (!host_.decideMutation) return Admission{.permit = {.cancel = cancel}};  // the host's own right must do
-  ToolContext context;
-  context.callId = call.id;
-  context.toolName = call.name;
-  context.workspaceRoot = host_.workspace;
-  context.tools = host_.tools;
+  ToolContext context = toolCalls::readingContext(host_, call);
   auto request = tool.parse(context, call.arguments);
   if (!request)
     return notRun({.run = {.output = std::move(request.error()), .ran = false}, .end = ToolOutcome::failed});

@@ -19,7 +19,8 @@ struct PlannedCall {
 struct CallOutcome {
   ToolRunResult run;
   ToolOutcome end = ToolOutcome::completed;
-  std::string label;  // what the user is told of the end: "Denied", "Cancelled"; may be empty
+  std::optional<Error> fatal;  // ends the turn
+  std::string label;           // what the user is told of the end: "Denied", "Cancelled"; may be empty
 
   static CallOutcome notRun(std::string text, ToolOutcome end = ToolOutcome::failed, std::string label = {}) {
     return {.run = {.output = ToolOutput::failure(std::move(text)), .ran = false},

@@ -1,11 +1,11 @@
 #include "engine/agent/tool_round.h"
 
 #include "engine/agent/call_groups.h"
+#include "engine/agent/call_preparation.h"
 #include "engine/agent/call_result.h"
 #include "engine/agent/turn.h"
 #include "engine/base/trace.h"
 #include "engine/conversation/tool_error.h"
-#include "engine/tools/toolbox.h"
 
 namespace tarv {
 namespace {
@@ -22,29 +22,26 @@ CallOutcome providerOutcome(const ToolCall& call) {
 
 }  // namespace
 
-Result<std::vector<ToolCall>> ToolRunner::prepare(std::vector<ToolCall> calls) {
-  calls_.clear();
-  for (const ToolCall& call : calls) {
-    PlannedCall planned{.call = call, .runs = toolbox::unwrapRunCall(call)};
-    planned.tool = ToolDef::find(setup_.host.tools, planned.runs.name);
-    if (!planned.tool) {  // the toolbox knows what to say of it
-      planned.runs = call;
-      planned.tool = ToolDef::find(setup_.host.tools, call.name);
-    }
-    calls_.push_back(std::move(planned));
-  }
-  return calls;
+std::vector<ToolCall> ToolRunner::prepare(std::vector<ToolCall> calls, const CancelToken& cancel) {
+  calls_ = toolCalls::prepare(std::move(calls), setup_.host, setup_.options.model.model, cancel);
+  std::vector<ToolCall> readable;
+  for (const PlannedCall& planned : calls_) readable.push_back(planned.call);
+  return readable;
 }
 
 ToolRound ToolRunner::run(const CancelToken& cancel) {
   ToolRound round;
   ended_ = 0;
+  guards_.beginRound(calls_);
   while (ended_ < calls_.size() && !round.error) {
     const Calls next = Calls(calls_).subspan(ended_, countTogether());
     const auto ran = runTogether(next, cancel, round);
     if (!ran) round.error = ran.error();
   }
-  if (round.error) closeOpenCalls(round);
+  if (round.error)
+    closeOpenCalls(round);
+  else
+    round.stop = guards_.endRound();
   return round;
 }
 
@@ -112,7 +109,11 @@ CallOutcome ToolRunner::execute(const PlannedCall& planned, const ToolPermit& pe
     run = fail(Error::OutOfMemory);
   }
   if (!run && run.error() == Error::Cancelled && permit.cancel.cancelled()) return cancelledCall();
-  if (!run) return CallOutcome::notRun(tools::failureResult(call.name, run.error()));
+  if (!run) {
+    CallOutcome failed = CallOutcome::notRun(tools::failureResult(call.name, run.error()));
+    if (run.error() == Error::OutOfMemory || run.error() == Error::TerminalHungUp) failed.fatal = run.error();
+    return failed;
+  }
   CallOutcome outcome{.run = std::move(*run)};
   if (outcome.run.output.failed) outcome.end = ToolOutcome::failed;
   return outcome;
@@ -126,6 +127,7 @@ Result<> ToolRunner::keep(const PlannedCall& call, CallOutcome outcome, ToolRoun
     tell(ToolEvent::Kind::ended, call, outcome);
     return fail(result.error());
   }
+  guards_.note(call, outcome, *result);
   ToolRunResult& run = outcome.run;
   for (const std::string& notice : run.notices) {
     if (host.notice) host.notice(notice, NoticeLevel::info, false);
@@ -137,7 +139,7 @@ Result<> ToolRunner::keep(const PlannedCall& call, CallOutcome outcome, ToolRoun
   run.output.text = result->displayOutput.value_or(result->output);
   tell(ToolEvent::Kind::ended, call, outcome);
   round.results.push_back(std::move(*result));
-  return {};
+  return outcome.fatal ? fail(*outcome.fatal) : Result<>();
 }
 
 // What was known before the round ended is kept; the rest is told as not run.

@@ -8,6 +8,7 @@
 
 #include "engine/agent/call_admission.h"
 #include "engine/agent/call_workers.h"
+#include "engine/agent/loop_guards.h"
 #include "engine/agent/planned_call.h"
 #include "engine/agent/turn_host.h"
 #include "engine/conversation/message.h"
@@ -32,14 +33,9 @@ struct ToolRound {
   std::vector<std::string> wholeReads;  // ids of calls that have shown the model a whole file
   TokenUsage usage;                     // of model calls that tools made
 
-  // Set when the turn must end here: repeated failures, a hook's wish.
-  struct Stop {
-    std::string reason;   // "repeated_malformed_tool_arguments"
-    std::string message;  // for the user
-  };
-  std::optional<Stop> stop;
-  std::optional<Error> error;           // ended the round, and the turn after it: Cancelled by the user
-  std::optional<std::string> openCall;  // the id of the call that a cancel cut off
+  std::optional<LoopGuards::Stop> stop;  // the turn must end here
+  std::optional<Error> error;            // ended the round, and the turn after it: Cancelled by the user
+  std::optional<std::string> openCall;   // the id of the call that a cancel cut off
 };
 
 // Lives as long as its turn: it remembers what has failed before.
@@ -49,7 +45,7 @@ class ToolRunner {
 
   // Puts the calls' arguments right. Gives the calls as the conversation and the session's log are to hold
   // them; nothing has run yet.
-  Result<std::vector<ToolCall>> prepare(std::vector<ToolCall> calls);
+  std::vector<ToolCall> prepare(std::vector<ToolCall> calls, const CancelToken& cancel);
 
   // Runs what prepare() gave. Leaves no call open at the host.
   ToolRound run(const CancelToken& cancel);
@@ -66,6 +62,7 @@ class ToolRunner {
 
   ToolRoundSetup setup_;
   CallAdmission admission_;
+  LoopGuards guards_;
   CallWorkers workers_;
   std::vector<PlannedCall> calls_;  // of the running round
   std::size_t ended_ = 0;           // of them, from the front

@@ -43,7 +43,7 @@ struct Round {
   static ToolRunResult answer(std::string text) { return {.output = ToolOutput::success(std::move(text))}; }
 
   ToolRound run(std::vector<ToolCall> calls) {
-    EXPECT_TRUE(runner.prepare(std::move(calls)));
+    runner.prepare(std::move(calls), cancel.token());
     return runner.run(cancel.token());
   }
 
@@ -139,6 +139,90 @@ TEST(ToolRound, ACancelLeavesNoCallOpen) {
   EXPECT_EQ(round.ends["1"], ToolOutcome::completed);
   EXPECT_EQ(round.ends["2"], ToolOutcome::cancelled);
   EXPECT_EQ(round.ends["3"], ToolOutcome::cancelled);
+}
+
+TEST(ToolRound, TellsWhatIsWrongWithArguments) {
+  const std::pair<const char*, const char*> cases[] = {
+      {R"({"path":"a)", R"("failure":"truncated","received_bytes":10})"},
+      {R"({"path":a})", R"("failure":"syntax_error","received_bytes":10,"error_offset":8})"},
+      {R"({"path":"a","path":"b"})", R"("failure":"rejected_value")"},
+      {R"(["a"])", "Tool arguments must be a JSON object. The call was not executed."},
+  };
+  for (const auto& [arguments, error] : cases) {
+    Round round;
+    const auto calls = round.runner.prepare({call("1", "read_file", arguments)}, {});
+    EXPECT_EQ(calls[0].arguments, "{}");
+    EXPECT_FALSE(calls[0].usable());
+    const ToolRound result = round.runner.run({});
+    EXPECT_TRUE(result.results[0].failed);
+    EXPECT_TRUE(result.results[0].output.contains(error)) << result.results[0].output;
+    EXPECT_TRUE(round.ran.empty());
+  }
+}
+
+TEST(ToolRound, EndsATurnThatFailsInCircles) {
+  Round round;
+  std::string answer = "exit 1";
+  round.execute = [&](const ToolCall&) -> Result<ToolRunResult> {
+    return ToolRunResult{.output = ToolOutput::failure(answer)};
+  };
+  const auto reason = [&](std::vector<ToolCall> calls) {
+    const ToolRound result = round.run(std::move(calls));
+    return result.stop ? result.stop->reason : "";
+  };
+  const ToolCall broken = call("1", "read_file", "{");
+  EXPECT_EQ(reason({broken}), "");
+  EXPECT_EQ(reason({broken, call("2", "read_file")}), "") << "one of them could be read";
+  EXPECT_EQ(reason({broken}) + reason({broken}), "");
+  EXPECT_EQ(reason({broken}), "repeated_malformed_tool_arguments");
+
+  const ToolCall make = call("1", "shell", R"({"action":"run","command":"make"})");
+  EXPECT_EQ(reason({make}) + reason({make}), "");
+  EXPECT_EQ(reason({call("1", "shell", R"({"action":"run","command":"ls"})")}), "");
+  EXPECT_EQ(reason({make}) + reason({make}), "");
+  EXPECT_EQ(reason({make}), "repeated_shell_execution_failure");
+
+  answer = R"({"error":{"code":"invalid_shell_request","executed":false,"problems":["no command"]}})";
+  EXPECT_EQ(reason({call("1", "shell", R"({"action":"run"})")}), "");
+  EXPECT_EQ(reason({call("1", "shell", R"({"action":"run","cwd":"."})")}), "terminal_validation_retry");
+}
+
+TEST(ToolRound, TellsTheModelThatItRepeatsAFailure) {
+  Round round;
+  round.execute = [&](const ToolCall&) -> Result<ToolRunResult> {
+    return ToolRunResult{.output = ToolOutput::failure("no such file")};
+  };
+  const ToolCall read = call("1", "read_file", R"({"path":"a"})");
+  EXPECT_EQ(round.run({read}).results[0].output, "no such file");
+  EXPECT_EQ(
+      round.run({read}).results[0].output,
+      "no such file\n\nThis exact call has already failed 2 times this turn with the same arguments. Do not "
+      "retry it unchanged.");
+  EXPECT_EQ(round.run({call("1", "read_file", R"({"path":"b"})")}).results[0].output, "no such file");
+}
+
+TEST(ToolRound, ChecksMayBlockAndRewrite) {
+  Round round;
+  ToolCheckAnswer answer;
+  std::string seen;
+  round.host.toolChecks = {[&](const ToolCall&) -> Result<ToolCheckAnswer> { return answer; },
+                           [&](const ToolCall& call) -> Result<ToolCheckAnswer> {
+                             seen = call.arguments;
+                             return ToolCheckAnswer{};
+                           }};
+  using Verdict = ToolCheckAnswer::Verdict;
+  const auto run = [&](ToolCheckAnswer next) {
+    answer = std::move(next);
+    return round.run({call("1", "read_file", R"({"path":"a"})")}).results[0].output;
+  };
+  EXPECT_EQ(run({Verdict::rewrite, R"({"path":"b"})"}), "did 1");
+  EXPECT_EQ(seen, R"({"path":"b"})");
+  EXPECT_TRUE(run({Verdict::block, "Not today."}).contains(R"("message":"Not today.")"));
+  const std::string_view failed = "a pre-execution lifecycle check failed";
+  EXPECT_TRUE(run({Verdict::block, ""}).contains(failed));
+  EXPECT_TRUE(run({Verdict::block, std::string(4097, 'x')}).contains(failed));
+  EXPECT_TRUE(run({Verdict::rewrite, "[]"}).contains(failed));
+  EXPECT_EQ(round.ran.size(), 1u);
 }
 
 TEST(ToolRound, LongResultsAreCutAndKept) {

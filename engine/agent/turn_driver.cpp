@@ -87,7 +87,7 @@ Result<TurnDriver::MaybeEnding> TurnDriver::runTools(ModelReply reply, std::stri
   silentSteps_ = isBlank(reply.text) ? silentSteps_ + 1 : 0;
   if (silentSteps_ == 0) turn::breakAnswer(turn_);
   toolInput::normalize(reply.calls, turn_.host.tools);
-  reply.calls = TRY(tools_.prepare(std::move(reply.calls)));
+  reply.calls = tools_.prepare(std::move(reply.calls), turn_.cancel);
   const std::vector<ToolCall> calls = reply.calls;
   turn::keepAnswer(turn_, stepOf(turn_, reply));
   // From here on a crash leaves a trace of the calls.

@@ -51,6 +51,13 @@ struct ToolPermit {
   CancelToken cancel;                      // the turn's
 };
 
+// What a hook says to a call before anything else is asked about it.
+struct ToolCheckAnswer {
+  enum class Verdict : std::uint8_t { proceed, rewrite, block };
+  Verdict verdict = Verdict::proceed;
+  std::string text;  // the new arguments, or why the call may not run
+};
+
 struct TurnHost {
   // To the user.
   std::function<void(const AssistantOutput&)> assistantOutput;
@@ -74,6 +81,7 @@ struct TurnHost {
   std::function<std::optional<std::string>(const ToolCall&)> shellSessionTitle;
 
   // May a call run? A text is the refusal that the model reads.
+  std::vector<std::function<Result<ToolCheckAnswer>(const ToolCall&)>> toolChecks;  // in their order
   std::function<PermissionMode()> permissionMode;
   std::function<std::optional<std::string>(const ToolCall&)> admitTool;      // by the mode's policy
   std::function<std::optional<std::string>(const ToolCall&)> toolAvailable;  // by what this run has

@@ -107,6 +107,8 @@ class Document {
   // One whole JSON text, which must stay while its fields are read. Memory is kept for the next one.
   // Errors: TooDeep (more than `depth` levels), DuplicateField, SyntaxError.
   Result<Field> parse(std::string_view text, std::size_t depth = maxDepth);
+  // After an error: where it was found; the text's end when something is missing there.
+  const char* stoppedAt() const { return at_; }
 
  private:
   Error parseValue(std::size_t depth);

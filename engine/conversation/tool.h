@@ -12,7 +12,7 @@ namespace tarv {
 // What a provider sent as the call's id.
 enum class CallIdState : std::uint8_t { valid, absent, empty, wrongType };
 
-// Whether the arguments can be used. Those that were no JSON at all are replaced by "{}".
+// Whether the arguments can be used. In a conversation, those that can not are "{}".
 enum class ArgumentsState : std::uint8_t { valid, malformedJson, nonObjectJson };
 
 struct ToolCall {

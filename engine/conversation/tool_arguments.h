@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "engine/base/json.h"
@@ -15,5 +16,8 @@ Result<json::Value> parseUniqueJson(std::string_view text, std::size_t depth = j
 // The object that really holds the arguments: many models put it, or its text, into a "request" member.
 // Nothing when that member holds anything else.
 std::optional<json::Value> unwrapRequestArgs(json::Value arguments);
+
+// The result of a call whose arguments, as they came, can't be read; nothing when they are an object.
+std::optional<std::string> argumentError(std::string_view toolName, std::string_view arguments);
 
 }  // namespace tarv::tools

@@ -272,11 +272,11 @@ Result<> Decoder::readInput(Field input, StreamedInput* streamed, ToolCall& call
   return call.arguments.size() <= maxArguments ? Result<>() : fail(Error::ArgumentsTooLarge);
 }
 
-// Whatever the model wrote, the call's arguments are one JSON value.
+// Also what is no JSON: the model will be told what was wrong with it.
 void Decoder::takeArguments(ToolCall& call, std::string_view text) {
   json::Document json;
+  call.arguments = text;
   if (const auto parsed = json.parse(text)) {
-    call.arguments = text;
     if (!parsed->is(Kind::object)) call.argumentsState = ArgumentsState::nonObjectJson;
     return;
   }
