@@ -422,7 +422,7 @@ TEST(GatewayStream, BecomesAReply) {
           {"arguments that are none",
            part("tool-call", R"(,"toolCallId":"c","toolName":"read","input":"{\"p\":")") +
                finish("tool-calls"),
-           " call c read = \"\" c:read{} tool_calls" + usage},
+           R"( call c read = "" c:read{"p": tool_calls)" + usage},
           {"a search that the provider ran",
            part("tool-call",
                 R"(,"toolCallId":"s","toolName":"exa_search","input":{},"providerExecuted":true)") +
