@@ -148,6 +148,16 @@ Result<CallSubject> describeSubject(const ToolCall& call, const ToolDef* tool, s
       subject.rule.text = skill ? *source + "#" + *skill : *source;
     }
     subject.grant = subject.rule.text;
+  } else if (name == "vision") {
+    subject.rule.refusedAs = {"read"};
+    const json::Value* images = arguments.find("paths");
+    if (!images) images = arguments.find("image_ids");
+    subject.grant = images ? json::toText(*images) : std::string();
+    if (images && images->array()) {
+      for (const json::Value& image : *images->array()) {
+        if (image.string()) addPath(subject.rule, workspace, *image.string(), false);
+      }
+    }
   } else if (tool->subjectKind == SubjectKind::readPath || tool->subjectKind == SubjectKind::searchRoot) {
     const bool reads = tool->subjectKind == SubjectKind::readPath;
     const std::string* path = member("path");

@@ -87,14 +87,18 @@ bool readsRepository(Words arguments) {
 }
 
 bool fetches(Words arguments) {
-  bool options = true;
+  bool options = true, remoteRead = false;
   return std::ranges::all_of(arguments, [&](const std::string& word) {
     if (options && word == "--") {
       options = false;
       return true;
     }
     if (word.empty()) return true;
-    if (!options || !word.starts_with('-')) return isPlainRemote(word);
+    if (!options || !word.starts_with('-')) {
+      // What follows the remote may name a branch of the user's to be overwritten.
+      if (std::exchange(remoteRead, true)) return word[0] != '+' && word.find(':') == word.npos;
+      return isPlainRemote(word);
+    }
     return isOneOf(word, {"--all",
                           "--tags",
                           "-t",

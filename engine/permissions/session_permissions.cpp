@@ -5,11 +5,12 @@
 #include "engine/base/digest.h"
 #include "engine/base/display_text.h"
 #include "engine/base/paths.h"
+#include "engine/base/trace.h"
 #include "engine/permissions/approval_request.h"
 #include "engine/permissions/call_subject.h"
-#include "engine/permissions/command_check.h"
 #include "engine/permissions/command_parts.h"
 #include "engine/permissions/file_scope.h"
+#include "engine/permissions/judge_by_mode.h"
 #include "engine/permissions/review_texts.h"
 #include "engine/tools/arguments.h"
 #include "engine/tools/call_titles.h"
@@ -27,47 +28,32 @@ PermissionDecision allow(GrantSource source) {
   return {.source = source};
 }
 
+void trace(const ToolCall& call, PermissionMode mode, const Result<PermissionDecision>& decision) {
+  if (!log::enabled()) return;
+  if (!decision) {
+    log::trace("permission", "event=permission_error call={} tool={} mode={} error={}", call.id, call.name,
+               permissions::modeName(mode), errorName(decision.error()));
+    return;
+  }
+  const std::string_view route = !decision->allowed() ? permissions::denialReasonName(decision->reason())
+                                 : decision->source   ? permissions::grantSourceName(*decision->source)
+                                                      : "";
+  log::trace("permission", "event=permission_decision call={} tool={} mode={} decision={} route={}", call.id,
+             call.name, permissions::modeName(mode), permissions::outcomeName(decision->outcome), route);
+}
+
 PermissionDecision failed(std::string text) {
   return {.outcome = PermissionOutcome::policyDenied, .failureText = std::move(text)};
 }
 
-constexpr std::string_view gitRefusal =
-    "tarv did not run this git command. It could not run git here with every program this repository's "
-    "config "
-    "names turned off, and plain git could start them. Inspect files with read_file, glob_files or "
-    "grep_files, or "
-    "ask the user to run git themselves.";
-
-std::optional<PermissionDecision> judgeCommand(const CallSubject& subject, std::string_view workspace,
-                                               bool automatic) {
-  if (subject.rule.kind().starts_with("monitor:scheduled:")) return std::nullopt;
-  if (const auto& request = subject.shell) {
-    // Start-up files may have given a name another meaning.
-    if (request->tty || request->shell || request->profile == shell::CommandProfile::user)
-      return std::nullopt;
-    if (request->profile && !automatic) return std::nullopt;
-  }
-  const auto check = permissions::checkCommand(subject.command, subject.folder, workspace);
-  using enum permissions::CommandCheck::Verdict;
-  if (check.verdict == readOnly || (check.verdict == knownSafe && automatic))
-    return allow(GrantSource::autoClassifier);
-  if (automatic && check.reason == permissions::RiskReason::unsafeGit && check.verdict == unsettled)
-    return failed(std::string(gitRefusal));
-  return std::nullopt;
-}
-
-// What the mode says of a call that no rule and no grant settles; nothing: a person has to.
-std::optional<PermissionDecision> judgeByMode(const ToolDef& tool, const CallSubject& subject,
-                                              std::string_view workspace, PermissionMode mode) {
-  const bool automatic = mode == PermissionMode::automatic;
-  if (tool.kind == ToolKind::hostTool) return allow(GrantSource::host);
-  if (!subject.command.empty()) return judgeCommand(subject, workspace, automatic);
-  // What an approved command writes may be read, and the command ended.
-  const bool observes =
-      (subject.shell && subject.shell->chars.empty()) || (tool.name() == "monitor" && subject.grant.empty());
-  if (observes || (automatic && tool.asksOutsideAuto) || (!tool.asksOutsideAuto && !tool.needsReview))
-    return allow(GrantSource::autoMode);
-  return std::nullopt;
+PermissionDecision decisionOf(const HookPermissionAnswer& answer) {
+  using enum HookPermissionAnswer::Kind;
+  if (answer.kind == allow) return ::tarv::allow(GrantSource::hook);
+  const std::string_view lead = answer.kind == deny   ? "A hook denied this request: "
+                                : answer.kind == stop ? "Request stopped: "
+                                                      : "";
+  return {.outcome = PermissionOutcome::deny,
+          .failureText = lead.empty() ? std::string() : std::string(lead) + answer.reason};
 }
 
 }  // namespace
@@ -135,6 +121,9 @@ Result<PermissionDecision> SessionPermissions::settle(const Question& question, 
   // LATER: the review itself; until it is there, its questions go to the user.
   if (question.forReview) explain(permissions::reviewUnavailableText(ReviewFailure::reviewerUnconfigured));
   explain(question.coverage);
+  if (setup_.hook) {
+    if (const auto answer = setup_.hook(call, request.title)) return decisionOf(*answer);
+  }
   auto answer = setup_.ask(request, call);
   if (!answer && answer.error() == Error::PermissionPromptUnavailable) return nobody;
   if (!answer) return fail(answer.error());
@@ -154,6 +143,12 @@ Result<PermissionDecision> SessionPermissions::settle(const Question& question, 
 
 Result<PermissionDecision> SessionPermissions::decideCall(const ToolCall& outer, PermissionMode mode) {
   const ToolCall call = toolbox::unwrapRunCall(outer);
+  auto decision = judgeCall(call, mode);
+  trace(call, mode, decision);
+  return decision;
+}
+
+Result<PermissionDecision> SessionPermissions::judgeCall(const ToolCall& call, PermissionMode mode) {
   if (tools::isFileMutationTool(call.name)) return fail(Error::TypedFileMutationTargetRequired);
   if (mode == PermissionMode::fullAccess && !setup_.readOnly) return allow(GrantSource::fullAccess);
 
@@ -174,7 +169,8 @@ Result<PermissionDecision> SessionPermissions::decideCall(const ToolCall& outer,
   if (rule == RuleAction::allow) return allow(GrantSource::configuredRule);
   if (!subject->readable) return allow(GrantSource::autoMode);
   if (!rule && tool) {
-    if (auto settled = judgeByMode(*tool, *subject, setup_.workspace, mode)) return std::move(*settled);
+    if (auto settled = permissions::judgeByMode(*tool, *subject, setup_.workspace, mode))
+      return std::move(*settled);
   }
 
   Question question{.kind = std::string(subject->rule.kind()),
@@ -184,7 +180,7 @@ Result<PermissionDecision> SessionPermissions::decideCall(const ToolCall& outer,
                     .forReview = !rule && mode == PermissionMode::automatic,
                     .describe = [&] { return permissions::describeApproval(call, tool, *subject); }};
   if (!subject->grant.empty()) question.scopes.push_back({question.kind, subject->grant});
-  if (!tool) question.coverage = "For this session covers every call of this tool.";
+  if (subject->grant == call.name) question.coverage = "For this session covers every call of this tool.";
   return settle(question, call);
 }
 
@@ -209,8 +205,10 @@ Result<PermissionDecision> SessionPermissions::decideMutation(const ToolCall& ca
   if (call.id != prepared.callId || call.name != prepared.toolName ||
       digest::sha256(call.arguments) != prepared.argumentsDigest)
     return failed("prepared file mutation no longer matches tool call");
-  return judgeChange(call, prepared.target, mode,
-                     [&] { return permissions::describeApproval(prepared, setup_.workspace); });
+  auto decision = judgeChange(call, prepared.target, mode,
+                              [&] { return permissions::describeApproval(prepared, setup_.workspace); });
+  trace(call, mode, decision);
+  return decision;
 }
 
 Result<PermissionDecision> SessionPermissions::decideForChild(const ToolCall& call,

@@ -22,6 +22,12 @@ namespace tarv {
 struct ApprovedTarget;
 struct PreparedFileMutation;
 
+struct HookPermissionAnswer {
+  enum class Kind : std::uint8_t { allow, deny, stop, abort };
+  Kind kind = Kind::allow;
+  std::string reason;  // of deny and stop
+};
+
 struct PermissionSetup {
   std::vector<PermissionRule> rules;  // in their order: the workspace's, or the user's where it has none
   std::string workspace;              // absolute, without links
@@ -29,6 +35,8 @@ struct PermissionSetup {
   std::span<const ToolDef> tools;
   bool readOnly = false;   // TARV_READ_ONLY is 1: nothing may change anything, full access or not
   std::string controlDir;  // which no file tool writes; may be empty
+  // The user's hook for permission requests: it may answer in place of a person. Empty: there is none.
+  std::function<std::optional<HookPermissionAnswer>(const ToolCall&, std::string_view title)> hook;
   // Puts the question to whoever answers for this session. Empty: nobody does.
   std::function<Result<ApprovalDecision>(const ApprovalRequest&, const ToolCall&)> ask;
 };
@@ -60,6 +68,7 @@ class SessionPermissions {
  private:
   struct Question;
   static PermissionSetup completed(PermissionSetup setup);
+  Result<PermissionDecision> judgeCall(const ToolCall& call, PermissionMode mode);
   Result<PermissionDecision> judgeChange(const ToolCall& call, const ApprovedTarget& target,
                                          PermissionMode mode,
                                          const std::function<ApprovalRequest()>& describe);

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <future>
+#include <semaphore>
 
 #include "engine/base/test_folder.h"
 #include "engine/shell/rows.h"
@@ -95,6 +97,42 @@ TEST_F(SessionPermissionsTest, OnceIsOnceAndARefusalIsTheUsers) {
   EXPECT_EQ(decision->reason(), DenialReason::userDenied);
   EXPECT_THAT(permissions::writeDenialResult("shell", *decision),
               testing::HasSubstr(R"("message":"Permission denied by user: use make")"));
+}
+
+TEST_F(SessionPermissionsTest, TwoCallsAtOnceAskOnce) {
+  std::binary_semaphore asking{0}, answer{0};
+  setup.ask = [&](const ApprovalRequest& request, const ToolCall&) -> Result<ApprovalDecision> {
+    asked.push_back(request);
+    asking.release();
+    answer.acquire();
+    return ApprovalDecision{.answer = ApprovalAnswer::session};
+  };
+  (void)permissions();
+  const auto call = [&] { return run("make", askMode); };
+  auto first = std::async(std::launch::async, call);
+  asking.acquire();
+  auto second = std::async(std::launch::async, call);
+  EXPECT_EQ(second.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
+  answer.release();
+  EXPECT_EQ(first.get(), always);
+  EXPECT_EQ(second.get(), once);
+  EXPECT_EQ(asked.size(), 1u);
+}
+
+TEST_F(SessionPermissionsTest, AHookMayAnswerForThePerson) {
+  answerWith(ApprovalAnswer::once);
+  HookPermissionAnswer answer{.kind = HookPermissionAnswer::Kind::deny, .reason = "not today"};
+  setup.hook = [&](const ToolCall&, std::string_view title) -> std::optional<HookPermissionAnswer> {
+    if (title != "shell.run make") return std::nullopt;
+    return answer;
+  };
+  EXPECT_EQ(permissions().decideCall(shell("make"), askMode)->failureText,
+            "A hook denied this request: not today");
+  answer.kind = HookPermissionAnswer::Kind::allow;
+  EXPECT_EQ(run("make", askMode), once);
+  EXPECT_TRUE(asked.empty());
+  EXPECT_EQ(run("make x", askMode), once);
+  EXPECT_EQ(asked.size(), 1u);
 }
 
 TEST_F(SessionPermissionsTest, AParentAllowsItsChildOnlyWhatItMayDo) {

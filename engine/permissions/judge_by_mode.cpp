@@ -1,0 +1,53 @@
+#include "engine/permissions/judge_by_mode.h"
+
+#include "engine/permissions/command_check.h"
+
+namespace tarv::permissions {
+namespace {
+
+PermissionDecision allow(GrantSource source) {
+  return {.source = source};
+}
+
+constexpr std::string_view gitRefusal =
+    "tarv did not run this git command. It could not run git here with every program this repository's "
+    "config "
+    "names turned off, and plain git could start them. Inspect files with read_file, glob_files or "
+    "grep_files, or "
+    "ask the user to run git themselves.";
+
+std::optional<PermissionDecision> judgeCommand(const CallSubject& subject, std::string_view workspace,
+                                               bool automatic) {
+  if (subject.rule.kind().starts_with("monitor:scheduled:")) return std::nullopt;
+  if (const auto& request = subject.shell) {
+    // Start-up files may have given a name another meaning.
+    if (request->tty || request->shell || request->profile == shell::CommandProfile::user)
+      return std::nullopt;
+    if (request->profile && !automatic) return std::nullopt;
+  }
+  const auto check = checkCommand(subject.command, subject.folder, workspace);
+  using enum CommandCheck::Verdict;
+  if (check.verdict == readOnly || (check.verdict == knownSafe && automatic))
+    return allow(GrantSource::autoClassifier);
+  if (automatic && check.reason == RiskReason::unsafeGit && check.verdict == unsettled)
+    return PermissionDecision{.outcome = PermissionOutcome::policyDenied,
+                              .failureText = std::string(gitRefusal)};
+  return std::nullopt;
+}
+
+}  // namespace
+
+std::optional<PermissionDecision> judgeByMode(const ToolDef& tool, const CallSubject& subject,
+                                              std::string_view workspace, PermissionMode mode) {
+  const bool automatic = mode == PermissionMode::automatic;
+  if (tool.kind == ToolKind::hostTool) return allow(GrantSource::host);
+  if (!subject.command.empty()) return judgeCommand(subject, workspace, automatic);
+  // What an approved command writes may be read, and the command ended.
+  const bool observes =
+      (subject.shell && subject.shell->chars.empty()) || (tool.name() == "monitor" && subject.grant.empty());
+  if (observes || (automatic && tool.asksOutsideAuto) || (!tool.asksOutsideAuto && !tool.needsReview))
+    return allow(GrantSource::autoMode);
+  return std::nullopt;
+}
+
+}  // namespace tarv::permissions

@@ -1,0 +1,17 @@
+// What the permission mode alone says of a call that no rule and no grant settles.
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+#include "engine/config/permission_types.h"
+#include "engine/permissions/call_subject.h"
+#include "engine/permissions/decision.h"
+
+namespace tarv::permissions {
+
+// Nothing: a person has to decide.
+std::optional<PermissionDecision> judgeByMode(const ToolDef& tool, const CallSubject& subject,
+                                              std::string_view workspace, PermissionMode mode);
+
+}  // namespace tarv::permissions
