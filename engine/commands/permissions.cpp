@@ -2,6 +2,7 @@
 
 #include "engine/agent/run_settings.h"
 #include "engine/permissions/report.h"
+#include "engine/permissions/rules.h"
 
 namespace tarv {
 
@@ -16,7 +17,7 @@ Result<int> runPermissions(const CommandCall& call) {
   const permissions::PermissionsReport report{
       .workspace = settings.workspace,
       .mode = settings.permissionMode,
-      .rules = settings.workspaceRules.value_or(settings.globalRules)};
+      .rules = permissions::configuredRules(settings.globalRules, settings.workspaceRules)};
   TRY(call.out.write(*json ? permissions::reportAsJson(report) + "\n" : permissions::formatReport(report)));
   return commands::succeeded;
 }

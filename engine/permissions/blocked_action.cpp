@@ -9,8 +9,7 @@ std::string blockedActionReport(const PermissionDecision& decision, PermissionMo
   std::string_view reason = "this action needs your approval, and tarv ask can't ask you";
   std::string_view advice =
       "rerun with --auto to let the safety review check this exact action, or approve it in an interactive "
-      "tarv "
-      "session";
+      "tarv session";
   if (decision.ruleAsks) {
     reason = "a permission rule asks before this action, and tarv ask can't ask you";
     advice =
@@ -19,8 +18,7 @@ std::string blockedActionReport(const PermissionDecision& decision, PermissionMo
   } else if (mode == PermissionMode::automatic) {
     advice =
         "the safety review needs a person to approve this action; approve it in an interactive tarv session, "
-        "or add "
-        "a narrow permission rule that allows it";
+        "or add a narrow permission rule that allows it";
   }
   return fmt::format("tarv ask: {}\ntarv ask: blocked action: {}\ntarv ask: {}\n", reason, action, advice);
 }

@@ -132,8 +132,7 @@ std::string_view denialInstruction(DenialReason reason, std::optional<ReviewFail
   if (reason == DenialReason::reviewUnavailable) {
     if (isInvalidAnswer(failure))
       return "The action did not run because the reviewer did not return a valid decision. Wait, then try "
-             "the "
-             "same action again.";
+             "the same action again.";
     if (failure == ReviewFailure::storedAnswersUnread)
       return "The action did not run because the review could not read all of the user's answers to the "
              "earlier question. Ask again with fewer or shorter questions, or continue with a different safe "
@@ -178,8 +177,7 @@ std::string writeDenialResult(std::string_view toolName, const PermissionDecisio
 std::string hookRetryNote(std::string_view toolName) {
   return fmt::format(
       "<hook-context event=\"PermissionDenied\" tool=\"{}\">\nA user hook allows one retry of this denied "
-      "call. "
-      "Try it again only if a change makes it safe.\n</hook-context>",
+      "call. Try it again only if a change makes it safe.\n</hook-context>",
       xml::escaped(toolName));
 }
 

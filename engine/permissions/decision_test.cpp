@@ -38,8 +38,7 @@ TEST(PermissionDecision, TheReasonFollowsFromTheOutcome) {
 TEST(PermissionDecision, AParentsRefusalNamesItsReason) {
   EXPECT_EQ(permissions::denialText("web_search", policyDenied, "rule deny"),
             "Network or browser access was denied by configured policy: rule deny The tool did not run. Do "
-            "not retry "
-            "unchanged; explain the configured policy blocker or use an allowed alternative.");
+            "not retry unchanged; explain the configured policy blocker or use an allowed alternative.");
   EXPECT_THAT(
       permissions::denialText("x", reviewUnavailable, {}, ReviewFailure::argumentsJson),
       StartsWith(
@@ -101,10 +100,8 @@ TEST(BlockedAction, SaysWhatWouldHelp) {
   };
   EXPECT_EQ(report(false, PermissionMode::ask),
             "tarv ask: this action needs your approval, and tarv ask can't ask you\ntarv ask: blocked "
-            "action: Running "
-            "make\ntarv ask: rerun with --auto to let the safety review check this exact action, or approve "
-            "it in an "
-            "interactive tarv session\n");
+            "action: Running make\ntarv ask: rerun with --auto to let the safety review check this exact "
+            "action, or approve it in an interactive tarv session\n");
   EXPECT_THAT(report(false, PermissionMode::automatic), HasSubstr("the safety review needs a person"));
   EXPECT_THAT(report(true, PermissionMode::automatic), StartsWith("tarv ask: a permission rule asks"));
 }

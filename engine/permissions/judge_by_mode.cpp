@@ -11,10 +11,8 @@ PermissionDecision allow(GrantSource source) {
 
 constexpr std::string_view gitRefusal =
     "tarv did not run this git command. It could not run git here with every program this repository's "
-    "config "
-    "names turned off, and plain git could start them. Inspect files with read_file, glob_files or "
-    "grep_files, or "
-    "ask the user to run git themselves.";
+    "config names turned off, and plain git could start them. Inspect files with read_file, glob_files or "
+    "grep_files, or ask the user to run git themselves.";
 
 std::optional<PermissionDecision> judgeCommand(const CallSubject& subject, std::string_view workspace,
                                                bool automatic) {

@@ -40,18 +40,16 @@ std::string_view olderNameAdvice(RuleAction action) {
   switch (action) {
     case RuleAction::allow:
       return "this rule allows no tool now, and tarv asks before it runs that tool. To allow it without "
-             "asking, add "
-             "the rule again with mcp_, its server, _, and the tool's own name, in full.";
+             "asking, add the rule again with mcp_, its server, _, and the tool's own name, in full.";
     case RuleAction::ask:
       return "tarv still asks before it runs each tool an older tarv could have given that name. To ask only "
-             "for the "
-             "tool you mean, add the rule again with mcp_, its server, _, and the tool's own name, in full.";
+             "for the tool you mean, add the rule again with mcp_, its server, _, and the tool's own name, "
+             "in full.";
     case RuleAction::deny:
       break;
   }
   return "this rule still denies each tool an older tarv could have given that name. To deny only the tool "
-         "you mean, "
-         "add the rule again with mcp_, its server, _, and the tool's own name, in full.";
+         "you mean, add the rule again with mcp_, its server, _, and the tool's own name, in full.";
 }
 
 // What is wrong with a rule about an MCP tool; empty: nothing.
@@ -59,25 +57,25 @@ std::string warning(const PermissionRule& rule) {
   const std::string name = terminal::sanitized(rule.permission);
   if (isOlderToolName(rule.permission))
     return fmt::format(
-        "the rule {} {} names an MCP tool the way an older tarv did. If tarv cut that name short or "
-        "ended it with a number, {}",
+        "the rule {} {} names an MCP tool the way an older tarv did. If tarv cut that name short or ended it "
+        "with a number, {}",
         actionWord(rule.action), name, olderNameAdvice(rule.action));
   if (rule.action != RuleAction::allow || !rule.permission.starts_with("mcp_")) return {};
   const std::size_t wildcard = rule.permission.find_first_of("*?");
   if (wildcard == std::string::npos && rule.permission.size() > longestName)
     return fmt::format(
-        "the rule allow {} names an MCP tool by its permission name, not by the name toolbox search "
-        "shows for it, so tarv now asks before it runs that tool. To allow it without asking, add the "
-        "rule again with the name toolbox search shows.",
+        "the rule allow {} names an MCP tool by its permission name, not by the name toolbox search shows "
+        "for it, so tarv now asks before it runs that tool. To allow it without asking, add the rule again "
+        "with the name toolbox search shows.",
         name);
   constexpr std::size_t keptPrefix = 47;
   if (wildcard == std::string::npos || wildcard <= keptPrefix) return {};
   return fmt::format(
-      "the rule allow {0} has more than {1} characters before its first *. When an MCP tool's full name "
-      "is too long, or has a character a name can't have, the name toolbox search shows for it keeps "
-      "only its first {1} characters and ends in a hash, so this rule can't match that name, and tarv "
-      "now asks before it runs such a tool. To allow one without asking, add a rule with the name "
-      "toolbox search shows for it.",
+      "the rule allow {0} has more than {1} characters before its first *. When an MCP tool's full name is "
+      "too long, or has a character a name can't have, the name toolbox search shows for it keeps only its "
+      "first {1} characters and ends in a hash, so this rule can't match that name, and tarv now asks before "
+      "it runs such a tool. To allow one without asking, add a rule with the name toolbox search shows for "
+      "it.",
       name, keptPrefix);
 }
 

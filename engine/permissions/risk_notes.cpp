@@ -39,8 +39,7 @@ std::string shell::riskNotes(std::string_view toolName, std::string_view command
     return kind == shellCommands::DestructiveKind::removesFiles
                ? " (risk: command may remove files forcefully; safer: inspect targets first)"
                : " (risk: command may discard version-control state; safer: inspect git status first and "
-                 "revert only "
-                 "the intended files)";
+                 "revert only the intended files)";
   const std::string_view hint = saferTool(command);
   return hint.empty() ? std::string() : " (" + std::string(hint) + ")";
 }

@@ -29,7 +29,7 @@ struct HookPermissionAnswer {
 };
 
 struct PermissionSetup {
-  std::vector<PermissionRule> rules;  // in their order: the workspace's, or the user's where it has none
+  std::vector<PermissionRule> rules;  // permissions::configuredRules()
   std::string workspace;              // absolute, without links
   std::vector<std::string> addedFolders;
   std::span<const ToolDef> tools;
