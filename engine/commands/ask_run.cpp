@@ -14,6 +14,7 @@
 #include "engine/base/error_text.h"
 #include "engine/base/paths.h"
 #include "engine/config/gateway_endpoint.h"
+#include "engine/config/provider_errors.h"
 #include "engine/config/settings_update.h"
 #include "engine/config/value_words.h"
 #include "engine/config/workspace_dirs.h"
@@ -309,8 +310,11 @@ Result<> AskRun::finish(AskResult& result, AskTools& tools, TurnResult turn) {
     tools.calls().endOpen(refused ? ToolOutcome::denied : ToolOutcome::failed, errorName(error));
     result.exitCode = commands::failed;
     result.error = errorName(error);
-    if (turn.error && turn.message.empty() && !refused && error != Error::Cancelled)
-      output_.failure(errorMessage(error));
+    if (turn.error && turn.message.empty() && !refused && error != Error::Cancelled) {
+      const auto cause = providers::describeConfigError(
+          error, [this](const ConfiguredProvider& connection) { return tokens_.failure(connection); });
+      output_.failure(cause ? *cause : errorMessage(error));
+    }
   }
   result.toolCalls = tools.calls().takeRecords();
   run::traceFinish(cancel_.cancelled() ? run::FinishReason::turnCancelled : run::FinishReason::askFinished,

@@ -1,0 +1,43 @@
+// Custom connections, as users describe them in their settings.
+#include <gtest/gtest.h>
+
+#include "tests/e2e/tarv.h"
+
+namespace tarv::test {
+namespace {
+
+void useHelper(Tarv& tarv, const ScriptedModel& model, const char* script) {
+  tarv.useModel(model);
+  tarv.set(
+      "providers",
+      json::Object{
+          {"scripted", json::Object{{"protocol", "openai-responses"},
+                                    {"base_url", model.url()},
+                                    {"auth", json::Object{{"type", "command"},
+                                                          {"command", json::Array{"sh", "-c", script}}}}}}});
+}
+
+TEST(Connections, GetTheirTokenFromAHelperAndAnotherWhenItIsRefused) {
+  ScriptedModel model({failure(401, "{}"), say("Hello.")});
+  Tarv tarv;
+  useHelper(tarv, model,
+            R"(printf x >> runs; echo "{\"token\":\"t$(cat runs)\",\"headers\":{\"X-Team\":\"blue\"}}")");
+  EXPECT_EQ(tarv.run({"ask", "hi"}).output, "Hello.\n");
+  EXPECT_EQ(model.request(0).header("authorization"), "Bearer tx");
+  EXPECT_EQ(model.request(1).header("authorization"), "Bearer txx");
+  EXPECT_EQ(model.request(1).header("x-team"), "blue");
+}
+
+TEST(Connections, SayWhyTheirHelperFailed) {
+  ScriptedModel model({});
+  Tarv tarv;
+  useHelper(tarv, model, "echo 'sign in first' >&2; exit 3");
+  const Ended ended = tarv.run({"ask", "hi"});
+  EXPECT_EQ(ended.status, 1);
+  EXPECT_TRUE(ended.errors.contains("scripted (sh) failed: the helper exited with status 3: sign in first"))
+      << ended.errors;
+  EXPECT_TRUE(model.requests().empty());
+}
+
+}  // namespace
+}  // namespace tarv::test
