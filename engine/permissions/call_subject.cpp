@@ -24,11 +24,12 @@ std::string commandFolder(const shell::ShellRequest& request, std::string_view w
   return folder ? *folder : paths::resolve({workspace, wanted});
 }
 
-// The command with everything that decides what it does beside its text.
+// The command with everything that decides what it does beside its text. None with start-up files read anew:
+// they may have changed since.
 std::string commandGrant(const shell::ShellRequest& request, std::string_view folder,
                          std::string_view workspace) {
   std::string text = request.command;
-  if (text.starts_with(markStart)) return {};
+  if (text.starts_with(markStart) || request.reload) return {};
   if (request.profile || request.shell) {
     const bool clean =
         request.shell ? request.shell->cleanStart : request.profile == shell::CommandProfile::clean;

@@ -10,7 +10,7 @@ namespace tarv::permissions {
 namespace {
 
 constexpr int deepest = 8;
-constexpr std::size_t mostParts = 512;
+constexpr std::size_t mostBytes = 1u << 20;
 
 using shell::isOneOf;
 using Words = std::span<const std::string>;
@@ -38,7 +38,7 @@ class Collector {
  public:
   // Goes through a list of commands.
   void addList(std::string_view text, int depth) {
-    if (depth > deepest) return;
+    if (!mayGoOn(depth)) return;
     std::size_t start = 0;
     for (std::size_t i = 0; i < text.size();) {
       const char c = text[i];
@@ -56,12 +56,17 @@ class Collector {
     if (start < text.size()) addCommand(text.substr(start), depth);
   }
 
-  std::vector<std::string> parts;
+  CommandParts parts;
 
  private:
+  bool mayGoOn(int depth) {
+    parts.complete &= depth <= deepest && bytes_ <= mostBytes;
+    return parts.complete;
+  }
+
   // What a quoted or expanded piece runs.
   void addSubstitutions(std::string_view piece, int depth) {
-    if (depth > deepest || piece[0] == '\'') return;
+    if (piece[0] == '\'' || !mayGoOn(depth)) return;
     if (piece[0] == '`') return addList(piece.substr(1, piece.size() - 2), depth);
     if (piece.starts_with("$(")) return addList(piece.substr(2, piece.size() - 3), depth);
     for (std::size_t i = 1; i < piece.size();) {
@@ -73,7 +78,8 @@ class Collector {
   }
 
   void add(std::string part) {
-    if (!part.empty() && parts.size() < mostParts) parts.push_back(std::move(part));
+    bytes_ += part.size() + 1;
+    if (!part.empty()) parts.texts.push_back(std::move(part));
   }
 
   void addCommand(std::string_view command, int depth) {
@@ -110,15 +116,17 @@ class Collector {
     }
     if (nested || !startsOthers(program)) return;
     // Which word is the command depends on the program's options: each may be.
-    for (std::size_t i = 0; i < arguments.size() && parts.size() < mostParts; ++i) {
+    for (std::size_t i = 0; i < arguments.size() && mayGoOn(depth); ++i) {
       if (!arguments[i].starts_with('-')) addWords(arguments.subspan(i), depth, true);
     }
   }
+
+  std::size_t bytes_ = 0;
 };
 
 }  // namespace
 
-std::vector<std::string> commandParts(std::string_view command) {
+CommandParts commandParts(std::string_view command) {
   Collector collector;
   collector.addList(shellSyntax::joinContinuations(command), 0);
   return std::move(collector.parts);

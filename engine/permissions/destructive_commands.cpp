@@ -147,9 +147,13 @@ std::optional<std::string> innerCommand(Arguments arguments) {
   return std::nullopt;
 }
 
-Finding judgeInnerCommand(const std::string& text, bool multiDigit);
+// Of sudo behind sudo, and of scripts within scripts.
+constexpr int deepest = 16;
 
-Finding judgeSimpleCommand(std::string_view command, bool multiDigit) {
+Finding judgeInnerCommand(const std::string& text, bool multiDigit, int depth);
+
+Finding judgeSimpleCommand(std::string_view command, bool multiDigit, int depth = 0) {
+  if (depth > deepest) return std::nullopt;
   Arguments arguments(command, 0, multiDigit);
   auto word = arguments.next();
   while (word && setsVariable(*word)) word = arguments.next();
@@ -157,8 +161,8 @@ Finding judgeSimpleCommand(std::string_view command, bool multiDigit) {
   if (*word == "su") {
     const auto inner = innerCommand(arguments);
     if (!inner) return std::nullopt;
-    const Finding found = judgeInnerCommand(*inner, multiDigit);
-    return found || multiDigit ? found : judgeInnerCommand(*inner, true);
+    const Finding found = judgeInnerCommand(*inner, multiDigit, depth + 1);
+    return found || multiDigit ? found : judgeInnerCommand(*inner, true, depth + 1);
   }
   if (*word == "sudo" || *word == "doas") {
     Arguments options = arguments;
@@ -166,9 +170,9 @@ Finding judgeSimpleCommand(std::string_view command, bool multiDigit) {
       if (setsVariable(*option)) continue;
       if (*option == "--") {
         if (!options.next()) break;
-        return judgeSimpleCommand(options.fromHere(), multiDigit);
+        return judgeSimpleCommand(options.fromHere(), multiDigit, depth + 1);
       }
-      if (!option->starts_with('-')) return judgeSimpleCommand(options.fromHere(), multiDigit);
+      if (!option->starts_with('-')) return judgeSimpleCommand(options.fromHere(), multiDigit, depth + 1);
       if (isOneOf(*option, {"-u", "-g", "-h", "-p", "-C", "-T", "-U", "--user", "--group", "--host",
                             "--prompt", "--close-from", "--command-timeout", "--other-user"}))
         options.next();
@@ -180,7 +184,7 @@ Finding judgeSimpleCommand(std::string_view command, bool multiDigit) {
 }
 
 // Only its first simple command.
-Finding judgeInnerCommand(const std::string& text, bool multiDigit) {
+Finding judgeInnerCommand(const std::string& text, bool multiDigit, int depth) {
   const std::string joined = shellSyntax::joinContinuations(text);
   for (std::string_view rest = joined;;) {
     rest = text::trim(rest, " \t\n");
@@ -197,7 +201,7 @@ Finding judgeInnerCommand(const std::string& text, bool multiDigit) {
     }
     const std::string_view command = rest.substr(0, end);
     if (shellSyntax::hasHereDocument(command)) return std::nullopt;
-    if (commandFound) return judgeSimpleCommand(command, multiDigit);
+    if (commandFound) return judgeSimpleCommand(command, multiDigit, depth);
     if (end == rest.size() || (rest[end] != '\n' && rest[end] != '#')) return std::nullopt;
     const std::size_t line = rest.find('\n', end);
     if (line == rest.npos) return std::nullopt;

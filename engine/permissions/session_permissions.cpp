@@ -162,9 +162,14 @@ Result<PermissionDecision> SessionPermissions::judgeCall(const ToolCall& call, P
     return text ? Result<PermissionDecision>(failed(text->text)) : fail(subject.error());
   }
 
-  if (subject->rule.command && !setup_.rules.empty())
-    subject->rule.parts = permissions::commandParts(subject->rule.text);
-  const auto rule = permissions::evaluateRules(setup_.rules, subject->rule);
+  bool wholeSeen = true;
+  if (subject->rule.command && !setup_.rules.empty()) {
+    auto parts = permissions::commandParts(subject->rule.text);
+    subject->rule.parts = std::move(parts.texts);
+    wholeSeen = parts.complete;
+  }
+  auto rule = permissions::evaluateRules(setup_.rules, subject->rule);
+  if (rule == RuleAction::allow && !wholeSeen) rule = RuleAction::ask;
   if (rule == RuleAction::deny) return PermissionDecision{.outcome = PermissionOutcome::policyDenied};
   if (rule == RuleAction::allow) return allow(GrantSource::configuredRule);
   if (!subject->readable) return allow(GrantSource::autoMode);

@@ -7,6 +7,7 @@
 #include <semaphore>
 
 #include "engine/base/test_folder.h"
+#include "engine/permissions/shell_commands.h"
 #include "engine/shell/rows.h"
 #include "engine/tools/mutation.h"
 #include "engine/tools/rows.h"
@@ -196,6 +197,12 @@ TEST_F(SessionPermissionsTest, AForbiddenCommandIsFoundWhereverItStands) {
     EXPECT_EQ(run(command, autoMode), policyDenied) << command;
   for (const char* command : {"ls x", "echo 'rm x'", "grep rm x", "rmdir x", "echo rm x"})
     EXPECT_EQ(run(command, autoMode), once) << command;
+
+  // Nor does it hide behind more than can be looked through, or bring the engine down.
+  std::string many;
+  for (int i = 0; i < 10'000; ++i) many += "sudo ";
+  EXPECT_NE(run(many + "rm x", autoMode), once);
+  EXPECT_EQ(shell::riskNotes("shell", many + "rm x"), "");
 }
 
 TEST_F(SessionPermissionsTest, WhatIsRefusedAnywayNeedNotBeOffered) {
