@@ -100,7 +100,6 @@ Result<> Transfer::prepare(const Request& request) {
   set(CURLOPT_CURLU, url_.get());
   set(CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_2TLS));
   set(CURLOPT_NOSIGNAL, 1L);
-  set(CURLOPT_BUFFERSIZE, 65536L);
   set(CURLOPT_TCP_KEEPALIVE, 1L);
   set(CURLOPT_CONNECTTIMEOUT_MS, 86400000L);  // the limits here are ours
   // Without it, giving up waits for a name server that does not answer.
