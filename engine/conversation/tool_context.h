@@ -45,6 +45,7 @@ struct ToolLimits {
   std::uint32_t listEntries = 100;
   std::uint32_t resultBytes = 32768;       // of a text for the model
   std::optional<std::uint64_t> commandMs;  // that any command may take, whatever its call says
+  std::uint32_t commandWaitMs = 300'000;   // before a command that was just started goes on by itself
 };
 
 // What a read has shown of a file: an edit of it needs to know.

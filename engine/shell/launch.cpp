@@ -20,6 +20,14 @@ constexpr std::string_view powerShellStart =
 constexpr std::string_view powerShellEnd =
     "\n\nif (-not $?) { if ($LASTEXITCODE) { exit $LASTEXITCODE }; exit 1 }";
 
+// The session whose command this engine itself is.
+std::string parentSession() {
+  std::string_view id = env::get("TARV_SESSION_ID").value_or("");
+  bool valid = id.size() <= 255 && id != "." && id != ".." && !text::equalsIgnoreCase(id, "v2") &&
+               std::ranges::all_of(id, [](char c) { return text::isWordChar(c) || c == '-' || c == '.'; });
+  return valid ? std::string(id) : "";
+}
+
 }  // namespace
 
 std::optional<ShellKind> parseShellName(std::string_view path) {
@@ -82,11 +90,10 @@ env::Map commandEnvironment(const AgentNames& names) {
       variables[name] = value;
     }
   };
-  std::string parent(env::get("TARV_SESSION_ID").value_or(""));
   set("AI_AGENT", "tarv");
   set("TARV_SESSION_ID", names.session);
   set("TARV_AGENT", names.agent);
-  set("TARV_PARENT_SESSION_ID", parent);
+  set("TARV_PARENT_SESSION_ID", parentSession());
   set("TARV_BIN", native::ownExecutable());
   variables.erase("TARV_MCP_CALL_SOCKET");
   variables.erase("TARV_MCP_CALL_TOKEN");

@@ -81,7 +81,11 @@ Result<> ReplayTape::openFile() {
                    {.access = native::Access::readWrite, .create = native::Create::newOnly, .mode = 0600}));
   TRY(fs::writeAll(file_, memory_));
   memory_ = {};
-  digest_ = std::make_unique<FileDigest>(file_);
+  try {
+    digest_ = std::make_unique<FileDigest>(file_);
+  } catch (const std::system_error&) {  // no thread to be had
+    return fail(Error::SystemResources);
+  }
   digest_->grown(size_);
   return {};
 }

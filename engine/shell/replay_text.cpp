@@ -16,33 +16,49 @@ constexpr std::size_t maxRunBytes = 1 << 20;
 constexpr std::size_t maxFoundBytes = 65536;
 constexpr int maxFoundRuns = 50;
 
-// Hands each run's text to `take` until that answers false.
+// A line of one stream.
+struct Run {
+  OutputStream stream{};
+  std::string bytes;
+
+  std::string_view label() const { return stream == OutputStream::standardOutput ? "stdout" : "stderr"; }
+
+  std::string text() const {
+    return fmt::format("[{0}]\n{1}\n[/{0}]\n", label(), terminal::sanitized(bytes));
+  }
+
+  // Of the text. Long outputs are mostly counted and seldom shown.
+  std::size_t size() const {
+    constexpr std::string_view around = "[]\n\n[/]\n";
+    std::size_t size = around.size() + 2 * label().size() + bytes.size();
+    if (std::ranges::any_of(bytes, [](char c) { return (c & 0x80) != 0; })) return text().size();
+    for (char c : bytes) size += c < ' ' || c == 0x7f ? 3 : 0;  // written as \x0a
+    return size;
+  }
+};
+
+// Until `take` answers false.
 template <class Take>
 Result<> forEachRun(std::string_view sessionFolder, std::string_view handle, Take take) {
   shell::ReplayReader tape = TRY(shell::ReplayReader::open(sessionFolder, handle));
-  std::string bytes;
-  std::string text;
-  OutputStream stream{};
+  Run run;
   auto finish = [&] {
-    std::string_view label = stream == OutputStream::standardOutput ? "stdout" : "stderr";
-    text.assign("[").append(label).append("]\n");
-    terminal::writeSanitized(text, bytes);
-    text.append("\n[/").append(label).append("]\n");
-    bytes.clear();
-    return take(std::string_view(text));
+    bool more = take(std::as_const(run));
+    run.bytes.clear();
+    return more;
   };
   while (auto piece = TRY(tape.next())) {
-    if (!bytes.empty() && piece->stream != stream && !finish()) return {};
-    stream = piece->stream;
+    if (!run.bytes.empty() && piece->stream != run.stream && !finish()) return {};
+    run.stream = piece->stream;
     for (std::string_view rest = piece->bytes; !rest.empty();) {
       std::size_t line = std::min(rest.find('\n'), rest.size() - 1) + 1;
-      std::size_t taken = std::min(line, maxRunBytes - bytes.size());
-      bytes += rest.substr(0, taken);
+      std::size_t taken = std::min(line, maxRunBytes - run.bytes.size());
+      run.bytes += rest.substr(0, taken);
       rest.remove_prefix(taken);
-      if ((bytes.back() == '\n' || bytes.size() == maxRunBytes) && !finish()) return {};
+      if ((run.bytes.back() == '\n' || run.bytes.size() == maxRunBytes) && !finish()) return {};
     }
   }
-  if (!bytes.empty()) finish();
+  if (!run.bytes.empty()) finish();
   return {};
 }
 
@@ -63,18 +79,20 @@ Result<std::string> window(std::string_view sessionFolder, std::string_view hand
   std::uint64_t seen = 0;
   std::optional<std::uint64_t> start;
   bool full = byteCount == 0;
-  TRY(forEachRun(sessionFolder, handle, [&](std::string_view run) {
-    if (!full && skip < seen + run.size()) {
+  TRY(forEachRun(sessionFolder, handle, [&](const Run& run) {
+    const std::size_t size = run.size();
+    if (!full && skip < seen + size) {
+      const std::string text = run.text();
       std::size_t from = skip > seen ? skip - seen : 0;
-      while (isInsideCharacter(run, from)) ++from;
+      while (isInsideCharacter(text, from)) ++from;
       if (!start) start = seen + from;
-      std::size_t to = from + std::min<std::uint64_t>(run.size() - from, byteCount - found.size());
-      const std::size_t wanted = to;
-      while (to > from && isInsideCharacter(run, to)) --to;
-      found += run.substr(from, to - from);
+      const std::size_t wanted = from + std::min<std::uint64_t>(size - from, byteCount - found.size());
+      std::size_t to = wanted;
+      while (to > from && isInsideCharacter(text, to)) --to;
+      found.append(text, from, to - from);
       full = to < wanted || found.size() == byteCount;
     }
-    seen += run.size();
+    seen += size;
     return true;
   }));
   const std::uint64_t first = start.value_or(std::min(skip, seen));
@@ -89,9 +107,10 @@ Result<std::string> query(std::string_view sessionFolder, std::string_view handl
   if (text.empty()) return fail(Error::InvalidQuery);
   std::string found;
   int runs = 0;
-  TRY(forEachRun(sessionFolder, handle, [&](std::string_view run) {
-    if (!run.contains(text)) return true;
-    found += run.substr(0, utf8::prefixLenAtBoundary(run, maxFoundBytes - found.size()));
+  TRY(forEachRun(sessionFolder, handle, [&](const Run& run) {
+    const std::string line = run.text();
+    if (!line.contains(text)) return true;
+    found.append(line, 0, utf8::prefixLenAtBoundary(line, maxFoundBytes - found.size()));
     return ++runs < maxFoundRuns && found.size() < maxFoundBytes;
   }));
   std::string answer = fmt::format("<command_output_query handle=\"{}\">\nquery: ", handle);

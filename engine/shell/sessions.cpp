@@ -54,8 +54,13 @@ Result<ShellSessionRegistry::Hold> ShellSessionRegistry::admit(shell::StartReque
     evicted = std::move(*oldest);
     sessions_.erase(oldest);
   }
-  sessions_.push_back(
-      std::make_shared<Session>(fmt::format("shell-{}", nextNumber_++), std::move(request), wait));
+  try {
+    sessions_.push_back(
+        std::make_shared<Session>(fmt::format("shell-{}", nextNumber_), std::move(request), wait));
+  } catch (const std::system_error&) {  // no thread to be had
+    return fail(Error::SystemResources);
+  }
+  ++nextNumber_;
   return sessions_.back();
 }
 

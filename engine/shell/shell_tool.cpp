@@ -121,11 +121,12 @@ class ShellCall final : public ToolRequest {
          .timeoutMs = limitOf(context),
          .outputFolder = context.sessionFolder,
          .answerBytes = std::min<std::size_t>(context.limits.resultBytes, maxAnswerBytes)},
-        waitOf(context, request_.yieldMs));
+        waitOf(context, std::min(request_.yieldMs, context.limits.commandWaitMs)));
     if (!result) return refusal(result.error());
     return answer(context, *result, result->isError());
   }
 
+  // LATER: terminals for commands (tty, chars), and ids of monitors, which belong to the monitor tool.
   Result<ToolOutput> interact(ToolContext& context) {
     ShellSessionRegistry& sessions = *context.shellSessions;
     if (!request_.chars.empty())

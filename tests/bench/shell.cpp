@@ -10,6 +10,7 @@
 #include "engine/base/process.h"
 #include "engine/base/test_folder.h"
 #include "engine/conversation/tool_context.h"
+#include "engine/shell/replay_text.h"
 #include "engine/shell/rows.h"
 #include "engine/shell/sessions.h"
 #include "native/job.h"
@@ -37,13 +38,15 @@ struct Bench {
     context.shellSessions = &sessions;
   }
 
-  void tool(const std::string& command) {
+  // The handle of the whole output, if it was kept.
+  std::string tool(const std::string& command) {
     const json::Value call(json::Object{
         {"action", "run"}, {"profile", "clean"}, {"command", command}, {"yield_time_ms", 300000}});
     auto request = toolRows::shell().parse(context, json::toText(call));
     auto output = (*request)->run(context);
-    if (!output || output->failed)
-      fmt::print("failed: {}\n", output ? output->text : errorName(output.error()));
+    if (output && !output->failed) return output->replay ? output->replay->handle : "";
+    fmt::print("failed: {}\n", output ? output->text : errorName(output.error()));
+    return {};
   }
 
   static void direct(std::vector<std::string> arguments) {
@@ -68,18 +71,23 @@ struct Bench {
 
   void output(const std::string& command) {
     const std::string file = folder.path("out");
-    std::vector<double> plain, tools;
+    std::vector<double> plain, tools, reads;
     for (int i = 0; i < 5; ++i) {
       plain.push_back(milliseconds([&] { shell(fmt::format("{{ {}; }} > {}", command, file)); }));
       (void)fs::deleteFile(fs::here, file);
-      tools.push_back(milliseconds([&] { tool(command); }));
+      std::string handle;
+      tools.push_back(milliseconds([&] { handle = tool(command); }));
+      reads.push_back(milliseconds(
+          [&] { (void)commandReplay::window(context.sessionFolder, handle, 500'000'000, 4096); }));
       (void)fs::deleteTree(folder.folder(), "logs");
     }
     rusage use{};
     ::getrusage(RUSAGE_SELF, &use);
-    fmt::print("{:<40} {:>6.0f} ms into a file, {:>6.0f} ms through the tool: {:+.1f} %; {} MiB at most\n",
-               command, median(plain), median(tools), 100 * (median(tools) / median(plain) - 1),
-               use.ru_maxrss / 1024);
+    fmt::print(
+        "{:<40} {:>6.0f} ms into a file, {:>6.0f} ms through the tool: {:+.1f} %; {} MiB at most; {:.0f} ms "
+        "to read a part back\n",
+        command, median(plain), median(tools), 100 * (median(tools) / median(plain) - 1),
+        use.ru_maxrss / 1024, median(reads));
   }
 
   TestFolder folder;
