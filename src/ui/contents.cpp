@@ -81,9 +81,9 @@ class TextContent : public Content {
  private:
   float indent(const ShapedLine& line, float width) const {
     const float free = std::max(0.0F, width - line.width);
-    return style_.align == TextAlign::center  ? std::floor(free / 2)
-           : style_.align == TextAlign::right ? free
-                                              : 0;
+    return style_.align == TextAlign::center                 ? std::floor(free / 2)
+           : style_.align == TextAlign::right || line.is_rtl ? free
+                                                             : 0;
   }
 
   const std::vector<Line>& lines_for(float width, Window& window) {
@@ -127,9 +127,9 @@ class TextContent : public Content {
 
 class IconContent : public Content {
  public:
-  IconContent(std::string name, Color color, float turn)
-      : name_(std::move(name)), color_(color), turn_(turn) {}
+  IconContent(std::string name, Color color) : name_(std::move(name)), color_(color) {}
   Size measure(Size, Window&) override { return {}; }
+  void place(Node& node, Rect, Window&) override { turn_ = node.paint.turn; }
   void paint(Rect bounds, Painter& painter, Window& window) override {
     painter.icon(name_, bounds, color_.a > 0 ? color_ : window.text_color(), turn_);
   }
@@ -137,7 +137,7 @@ class IconContent : public Content {
  private:
   std::string name_;
   Color color_;
-  float turn_;
+  float turn_ = 0;
 };
 
 class ImageContent : public Content {
@@ -233,8 +233,8 @@ InteractiveText::InteractiveText(Id id, std::string text, std::vector<TextRun> r
   });
 }
 
-Icon::Icon(std::string name, float size, Color color, float turn) {
-  node().content = std::make_unique<IconContent>(std::move(name), color, turn);
+Icon::Icon(std::string name, float size, Color color) {
+  node().content = std::make_unique<IconContent>(std::move(name), color);
   Element::size(size).fixed();
 }
 

@@ -274,6 +274,11 @@ Element& Element::opacity(float value) {
   return *this;
 }
 
+Element& Element::turn(float turns) {
+  node_->paint.turn = turns;
+  return *this;
+}
+
 Element& Element::hidden(bool on) {
   node_->paint.hidden = on;
   return *this;

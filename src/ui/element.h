@@ -208,6 +208,7 @@ class Element {
   Element& corner_radius(std::array<float, 4> px);
   Element& pill() { return corner_radius(9999); }
   Element& opacity(float value);
+  Element& turn(float turns);       // of an icon
   Element& hidden(bool on = true);  // takes its place but shows nothing
   Element& cursor(Cursor cursor);
   Element& hover_style(HoverStyle style);
@@ -281,7 +282,7 @@ struct InteractiveText : Element {
 };
 // An image of one colour from "icons/{name}.svg".
 struct Icon : Element {
-  Icon(std::string name, float size, Color color, float turn = 0);
+  Icon(std::string name, float size, Color color = {});  // without a colour: that of the text
 };
 struct Image : Element {
   explicit Image(std::shared_ptr<const RenderImage> image, Fit fit = Fit::contain);

@@ -281,7 +281,7 @@ class Flex {
   void place(Node& child, Rect frame) const {
     lay_out(child, Space::exactly(frame.width), Space::exactly(frame.height), true, window_);
     const auto& inset = child.layout.inset;
-    if (!child.layout.absolute) {  // relative: moved without pushing the others
+    if (!child.is_out_of_flow()) {  // relative: moved without pushing the others
       const auto shift = [](const Length& before, const Length& after, float whole) {
         return before.resolve(whole).value_or(-after.resolve(whole).value_or(0));
       };

@@ -114,6 +114,7 @@ struct PaintStyle {
   Color border_color;
   std::array<float, 4> radius{};  // top left, top right, bottom right, bottom left
   float opacity = 1;
+  float turn = 0;  // icons only: around the centre, 1 for a full turn
   bool hidden = false;
   Cursor cursor = Cursor::inherit;
 };

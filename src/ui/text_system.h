@@ -36,7 +36,9 @@ struct Stop {
 struct ShapedLine {
   std::size_t start = 0, length = 0;  // within the text, without the line break
   float width = 0;
+  float ink_width = 0;  // without the blanks at its end; set for words only
   float ascent = 0, descent = 0;
+  bool is_rtl = false;  // it begins at its right end
   std::vector<Glyph> glyphs;
   std::vector<GlyphSpan> spans;
   std::vector<Stop> stops;  // the caret's places by offset; the last one is the line's end

@@ -2,6 +2,8 @@
 
 #include <charconv>
 
+#include "src/ui/unicode.h"
+
 namespace tarv::theme {
 
 using ui::Color;
@@ -41,43 +43,6 @@ std::string_view without_hashes(std::string_view text) {
   return text;
 }
 
-// Unicode white space at both ends.
-std::string_view trimmed(std::string_view text) {
-  static constexpr std::string_view blanks[] = {" ",
-                                                "\t",
-                                                "\n",
-                                                "\v",
-                                                "\f",
-                                                "\r",
-                                                "\xC2\x85",
-                                                "\xC2\xA0",
-                                                "\xE1\x9A\x80",
-                                                "\xE2\x80\x80",
-                                                "\xE2\x80\x81",
-                                                "\xE2\x80\x82",
-                                                "\xE2\x80\x83",
-                                                "\xE2\x80\x84",
-                                                "\xE2\x80\x85",
-                                                "\xE2\x80\x86",
-                                                "\xE2\x80\x87",
-                                                "\xE2\x80\x88",
-                                                "\xE2\x80\x89",
-                                                "\xE2\x80\x8A",
-                                                "\xE2\x80\xA8",
-                                                "\xE2\x80\xA9",
-                                                "\xE2\x80\xAF",
-                                                "\xE2\x81\x9F",
-                                                "\xE3\x80\x80"};
-  for (bool found = true; found;) {
-    found = false;
-    for (const std::string_view blank : blanks) {
-      if (text.starts_with(blank)) text.remove_prefix(blank.size()), found = true;
-      if (text.ends_with(blank)) text.remove_suffix(blank.size()), found = true;
-    }
-  }
-  return text;
-}
-
 std::uint32_t blend(std::uint32_t a, std::uint32_t b, float t) {
   std::uint32_t out = 0;
   for (const int shift : {16, 8, 0}) {
@@ -91,7 +56,7 @@ std::uint32_t blend(std::uint32_t a, std::uint32_t b, float t) {
 }  // namespace
 
 std::optional<std::uint32_t> parse_hex_color(std::string_view text) {
-  std::string digits(without_hashes(trimmed(text)));
+  std::string digits(without_hashes(ui::trim_white_space(text)));
   if (digits.size() == 3) digits = {digits[0], digits[0], digits[1], digits[1], digits[2], digits[2]};
   return digits.size() == 6 ? hex(digits) : std::nullopt;
 }

@@ -43,6 +43,12 @@ void Window::redraw() {
   platform_->request_frame();
 }
 
+std::function<void()> Window::redrawer() {
+  return [this, alive = std::weak_ptr(alive_)] {
+    if (alive.lock()) redraw();
+  };
+}
+
 void Window::next_frame() {
   if (rendering_) rendering_->again = true;
   animating_ = true;
@@ -107,6 +113,7 @@ std::vector<Rect> Window::draw() {
   std::erase_if(views_, [&](const auto& view) { return view.second.frame != frame_; });
   std::erase_if(animations_, [&](const auto& animation) { return animation.second.second != frame_; });
   if (animating_) redraw();
+  if (input_) platform_->input_changed();
   return damage(previous_, scene_);
 }
 

@@ -26,10 +26,11 @@ class Window {
   void blur() { focus({}); }
   bool has_focus(const FocusHandle& handle) const { return handle && focused_ == handle; }
   FocusHandle focused() const { return focused_; }
-  void focus_next(int direction);  // 1 or -1
-  void dispatch(Action action);    // from the focused element up
-  void redraw();                   // something that no entity tells of has changed
-  void next_frame();               // called while rendering: the view renders again with the next frame
+  void focus_next(int direction);    // 1 or -1
+  void dispatch(Action action);      // from the focused element up
+  void redraw();                     // something that no entity tells of has changed
+  std::function<void()> redrawer();  // redraw() for tasks, which may outlive the window
+  void next_frame();                 // called while rendering: the view renders again with the next frame
   Point pointer() const { return pointer_; }
   Point press_position() const { return press_position_; }  // of the latest press
   // An entity kept for as long as the view that is rendering uses this name; its changes redraw that view.

@@ -1,0 +1,330 @@
+#include <QGlyphRun>
+#include <QImage>
+#include <QImageReader>
+#include <QPainter>
+#include <QPainterPath>
+#include <QSvgRenderer>
+
+#include "src/ui/qt/faces.h"
+#include "src/ui/qt/qt.h"
+#include "src/ui/raster.h"
+
+namespace tarv::ui {
+
+namespace {
+
+constexpr int shifts = 4;  // places of a glyph within a pixel
+constexpr qint64 most_image_bytes = 256LL << 20;
+
+struct PlacedBitmap {
+  Bitmap bitmap;
+  int left = 0, top = 0;  // from the glyph's origin
+};
+
+Bitmap bitmap_of(const QImage& image) {
+  Bitmap out{image.width(), image.height(), {}, {}};
+  out.colors.resize(static_cast<std::size_t>(out.width) * static_cast<std::size_t>(out.height));
+  for (int y = 0; y < out.height; y++) {
+    std::memcpy(out.colors.data() + static_cast<std::ptrdiff_t>(y) * out.width, image.constScanLine(y),
+                static_cast<std::size_t>(out.width) * 4);
+  }
+  return out;
+}
+
+// Keeps the shape of a picture and forgets its colours.
+void keep_alpha(Bitmap& bitmap) {
+  bitmap.alpha.reserve(bitmap.colors.size());
+  for (const std::uint32_t color : bitmap.colors)
+    bitmap.alpha.push_back(static_cast<std::uint8_t>(color >> 24));
+  bitmap.colors = {};
+}
+
+QImage image_of(const RenderImage& image) {
+  return {reinterpret_cast<const uchar*>(image.pixels.data()), image.width, image.height, image.width * 4,
+          QImage::Format_ARGB32_Premultiplied};
+}
+
+}  // namespace
+
+struct Surface::Parts {
+  const Faces& faces;
+  std::string assets;
+  std::vector<std::uint32_t> pixels;
+  int width = 0, height = 0;
+  float scale = 1;
+  std::vector<bool> pictures;  // by face: its glyphs are pictures, as those of emoji
+  std::unordered_map<std::uint64_t, PlacedBitmap> glyphs;
+  std::unordered_map<std::string, Bitmap> icons;
+  struct Scaled {
+    std::weak_ptr<const RenderImage> source;
+    Bitmap bitmap;
+  };
+  std::unordered_map<std::string, Scaled> images;
+
+  Pixels target() { return {pixels.data(), width, height}; }
+  QImage canvas() {
+    return {reinterpret_cast<uchar*>(pixels.data()), width, height, width * 4,
+            QImage::Format_ARGB32_Premultiplied};
+  }
+  Rect to_device(Rect r) const { return {r.x * scale, r.y * scale, r.width * scale, r.height * scale}; }
+
+  bool has_pictures(std::uint32_t face) {
+    while (pictures.size() <= face) {
+      const QRawFont& font = faces.face(static_cast<std::uint32_t>(pictures.size()));
+      pictures.push_back(!font.fontTable("CBDT").isEmpty() || !font.fontTable("sbix").isEmpty());
+    }
+    return pictures[face];
+  }
+
+  const PlacedBitmap& glyph(std::uint32_t face, std::uint32_t index, int shift) {
+    const std::uint64_t key = static_cast<std::uint64_t>(face) << 34 |
+                              static_cast<std::uint64_t>(index) << 2 | static_cast<std::uint64_t>(shift);
+    if (const auto found = glyphs.find(key); found != glyphs.end()) return found->second;
+    PlacedBitmap& out = glyphs[key];
+    const QRawFont& font = faces.face(face);
+    const float moved = static_cast<float>(shift) / shifts;
+    // Asking a font of pictures for an outline leaves Qt's copy of it in the wrong size.
+    const QPainterPath path = has_pictures(face) ? QPainterPath() : font.pathForGlyph(index);
+    const QRectF box = (path.isEmpty() ? font.boundingRect(index) : path.boundingRect());
+    if (box.isEmpty()) return out;
+    out.left = static_cast<int>(std::floor(box.left() * scale + moved)) - 1;
+    out.top = static_cast<int>(std::floor(box.top() * scale)) - 1;
+    const int right = static_cast<int>(std::ceil(box.right() * scale + moved)) + 1;
+    const int bottom = static_cast<int>(std::ceil(box.bottom() * scale)) + 1;
+    QImage image(right - out.left, bottom - out.top, QImage::Format_ARGB32_Premultiplied);
+    image.fill(Qt::transparent);
+    QPainter painter(&image);
+    painter.setRenderHints(QPainter::Antialiasing | QPainter::SmoothPixmapTransform);
+    painter.translate(-out.left + moved, -out.top);
+    painter.scale(scale, scale);
+    if (path.isEmpty()) {  // a picture: emoji
+      QGlyphRun run;
+      run.setRawFont(font);
+      run.setGlyphIndexes({index});
+      run.setPositions({QPointF(0, 0)});
+      painter.drawGlyphRun(QPointF(0, 0), run);
+    } else {
+      painter.fillPath(path, Qt::black);
+    }
+    painter.end();
+    out.bitmap = bitmap_of(image);
+    if (!path.isEmpty()) keep_alpha(out.bitmap);
+    return out;
+  }
+
+  void paint(const TextShape& text, const RasterClip& clip) {
+    const float y = std::round(text.baseline.y * scale);
+    for (const GlyphSpan& span : text.line->spans) {
+      const std::uint32_t color = text.colors[std::min<std::size_t>(span.run, text.colors.size() - 1)];
+      for (std::uint32_t i = span.first; i < span.first + span.count; i++) {
+        const Glyph& g = text.line->glyphs[i];
+        const float x = (text.baseline.x + g.x) * scale;
+        if (x > static_cast<float>(clip.box.right + 200) || x < static_cast<float>(clip.box.left - 200))
+          continue;
+        const float whole = std::floor(x + 0.5F / shifts);
+        const int shift = std::clamp(static_cast<int>((x - whole) * shifts + 0.5F), 0, shifts - 1);
+        const PlacedBitmap& placed = glyph(span.face, g.index, shift);
+        draw_bitmap(target(), clip, placed.bitmap, static_cast<int>(whole) + placed.left,
+                    static_cast<int>(y + std::round(g.y * scale)) + placed.top, color);
+      }
+    }
+  }
+
+  void paint(const IconShape& icon, Rect rect, const RasterClip& clip) {
+    const int width_px = std::max(1, static_cast<int>(std::lround(rect.width))),
+              height_px = std::max(1, static_cast<int>(std::lround(rect.height)));
+    const int step = static_cast<int>(std::lround((icon.turn - std::floor(icon.turn)) * 120)) % 120;
+    const std::string key = icon.name + '/' + std::to_string(width_px) + '/' + std::to_string(step);
+    auto found = icons.find(key);
+    if (found == icons.end()) {
+      QImage image(width_px, height_px, QImage::Format_ARGB32_Premultiplied);
+      image.fill(Qt::transparent);
+      QSvgRenderer renderer(QString::fromStdString(assets + "/icons/" + icon.name + ".svg"));
+      QPainter painter(&image);
+      painter.setRenderHint(QPainter::Antialiasing);
+      painter.translate(width_px / 2.0, height_px / 2.0);
+      painter.rotate(step * 3);
+      if (renderer.isValid())
+        renderer.render(&painter, QRectF(-width_px / 2.0, -height_px / 2.0, width_px, height_px));
+      painter.end();
+      found = icons.emplace(key, bitmap_of(image)).first;
+      keep_alpha(found->second);
+    }
+    draw_bitmap(target(), clip, found->second, static_cast<int>(std::lround(rect.x)),
+                static_cast<int>(std::lround(rect.y)), icon.color);
+  }
+
+  void paint(const ImageShape& shape, Rect rect, const RasterClip& clip) {
+    const RenderImage& image = *shape.image;
+    const float across = rect.width / static_cast<float>(image.width),
+                down = rect.height / static_cast<float>(image.height);
+    const float zoom = shape.fit == Fit::cover ? std::max(across, down) : std::min(across, down);
+    const int width_px = std::max(
+        1, static_cast<int>(
+               std::lround(shape.fit == Fit::fill ? rect.width : static_cast<float>(image.width) * zoom)));
+    const int height_px = std::max(
+        1, static_cast<int>(
+               std::lround(shape.fit == Fit::fill ? rect.height : static_cast<float>(image.height) * zoom)));
+    const std::string key = std::to_string(reinterpret_cast<std::uintptr_t>(&image)) + '/' +
+                            std::to_string(width_px) + 'x' + std::to_string(height_px);
+    Scaled& scaled = images[key];
+    if (scaled.source.lock() != shape.image) {
+      std::erase_if(images,
+                    [&](const auto& entry) { return entry.first != key && entry.second.source.expired(); });
+      scaled.source = shape.image;
+      scaled.bitmap = bitmap_of(
+          image_of(image).scaled(width_px, height_px, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
+    }
+    const int x = static_cast<int>(std::lround(rect.x + (rect.width - static_cast<float>(width_px)) / 2));
+    const int y = static_cast<int>(std::lround(rect.y + (rect.height - static_cast<float>(height_px)) / 2));
+    // The corners are those of what shows.
+    const Rect shown = rect.intersection({static_cast<float>(x), static_cast<float>(y),
+                                          static_cast<float>(width_px), static_cast<float>(height_px)});
+    std::array<float, 4> radius = shape.radius;
+    for (float& r : radius) r *= scale;
+    draw_image(target(), clip, scaled.bitmap, x, y, shape.opacity, RoundRect(shown, radius));
+  }
+
+  void paint(const PathShape& shape, const RasterClip& clip) {
+    QPainterPath path;
+    for (const auto& points : shape.lines) {
+      for (std::size_t i = 0; i < points.size(); i++) {
+        const QPointF p(points[i].x, points[i].y);
+        if (i == 0)
+          path.moveTo(p);
+        else
+          path.lineTo(p);
+      }
+      if (shape.closed || shape.stroke == 0) path.closeSubpath();
+    }
+    QImage image = canvas();
+    QPainter painter(&image);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setClipRect(clip.box.left, clip.box.top, clip.box.right - clip.box.left,
+                        clip.box.bottom - clip.box.top);
+    painter.scale(scale, scale);
+    const QColor color = QColor::fromRgba(shape.color);
+    if (shape.stroke > 0) {
+      painter.strokePath(path, QPen(color, shape.stroke, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
+    } else {
+      painter.fillPath(path, color);
+    }
+  }
+
+  void paint(const Quad& source, Rect rect, const RasterClip& clip) {
+    Quad quad = source;
+    for (float& radius : quad.radius) radius *= scale;
+    const auto line = [&](float px) { return px > 0 ? std::max(1.0F, std::round(px * scale)) : 0; };
+    quad.border = {line(source.border.top), line(source.border.right), line(source.border.bottom),
+                   line(source.border.left)};
+    // Edges stand on whole pixels; marks smaller than that keep their exact place.
+    if (rect.width >= 4 || rect.width == std::floor(rect.width)) {
+      const float right = std::round(rect.right());
+      rect.x = std::round(rect.x);
+      rect.width = std::max(1.0F, right - rect.x);
+    }
+    if (rect.height >= 4 || rect.height == std::floor(rect.height)) {
+      const float bottom = std::round(rect.bottom());
+      rect.y = std::round(rect.y);
+      rect.height = std::max(1.0F, bottom - rect.y);
+    }
+    fill_quad(target(), clip, rect, quad);
+  }
+};
+
+Surface::Surface(TextSystem& text, std::string assets)
+    : parts_(new Parts{dynamic_cast<const Faces&>(text), std::move(assets)}) {}
+Surface::~Surface() = default;
+
+void Surface::resize(Size size, float scale) {
+  if (scale != parts_->scale) {
+    parts_->glyphs.clear();
+    parts_->icons.clear();
+  }
+  parts_->scale = scale;
+  parts_->width = static_cast<int>(std::ceil(size.width * scale));
+  parts_->height = static_cast<int>(std::ceil(size.height * scale));
+  parts_->pixels.assign(static_cast<std::size_t>(parts_->width) * static_cast<std::size_t>(parts_->height),
+                        0);
+}
+
+void Surface::paint(const Scene& scene, std::span<const Rect> damage, bool transparent) {
+  Parts& p = *parts_;
+  const auto box_of = [&](Rect rect) {
+    const Rect d = p.to_device(rect);
+    return Box4{static_cast<int>(std::floor(d.x)), static_cast<int>(std::floor(d.y)),
+                static_cast<int>(std::ceil(d.right())), static_cast<int>(std::ceil(d.bottom()))};
+  };
+  // Clips end on whole pixels, as the boxes that they cut do.
+  const auto clip_of = [&](Rect rect) {
+    const Rect d = p.to_device(rect);
+    return Box4{static_cast<int>(std::lround(d.x)), static_cast<int>(std::lround(d.y)),
+                static_cast<int>(std::lround(d.right())), static_cast<int>(std::lround(d.bottom()))};
+  };
+  std::vector<RasterClip> clips;
+  clips.reserve(scene.clips.size());
+  for (const Clip& clip : scene.clips) {
+    RasterClip& out = clips.emplace_back();
+    out.box = clip_of(clip.rect);
+    if (clip.radius <= 0) continue;
+    const float r = clip.radius * p.scale;
+    const Box4 round = clip_of(clip.round);
+    out.round = RoundRect(
+        {static_cast<float>(round.left), static_cast<float>(round.top),
+         static_cast<float>(round.right - round.left), static_cast<float>(round.bottom - round.top)},
+        {r, r, r, r});
+  }
+  for (const Rect& rect : damage) {
+    const Box4 dirty = box_of({rect.x - 1, rect.y - 1, rect.width + 2, rect.height + 2})
+                           .intersection({0, 0, p.width, p.height});
+    if (dirty.is_empty()) continue;
+    for (int y = dirty.top; y < dirty.bottom; y++) {
+      std::uint32_t* row = p.pixels.data() + static_cast<std::ptrdiff_t>(y) * p.width;
+      std::fill(row + dirty.left, row + dirty.right, transparent ? 0 : 0xFF000000);
+    }
+    for (const Primitive& primitive : scene.primitives) {
+      RasterClip clip{clips[primitive.clip].box.intersection(dirty), clips[primitive.clip].round};
+      const Box4 box = box_of(primitive.bounds);
+      if (clip.box.intersection({box.left - 1, box.top - 1, box.right + 1, box.bottom + 1}).is_empty())
+        continue;
+      const Rect device = p.to_device(primitive.bounds);
+      std::visit(
+          [&](const auto& shape) {
+            using Shape = std::decay_t<decltype(shape)>;
+            if constexpr (std::is_same_v<Shape, TextShape> || std::is_same_v<Shape, PathShape>) {
+              p.paint(shape, clip);
+            } else {
+              p.paint(shape, device, clip);
+            }
+          },
+          primitive.shape);
+    }
+  }
+}
+
+const std::uint32_t* Surface::pixels() const {
+  return parts_->pixels.data();
+}
+int Surface::width() const {
+  return parts_->width;
+}
+int Surface::height() const {
+  return parts_->height;
+}
+bool Surface::save(const std::string& path) const {
+  return parts_->canvas().save(QString::fromStdString(path));
+}
+
+std::shared_ptr<const RenderImage> load_picture(const std::string& path) {
+  QImageReader reader(QString::fromStdString(path));
+  reader.setAutoTransform(true);
+  const QSize size = reader.size();
+  if (size.isValid() && static_cast<qint64>(size.width()) * size.height() * 4 > most_image_bytes)
+    return nullptr;
+  const QImage image = reader.read().convertToFormat(QImage::Format_ARGB32_Premultiplied);
+  if (image.isNull()) return nullptr;
+  Bitmap bitmap = bitmap_of(image);
+  return std::make_shared<RenderImage>(RenderImage{bitmap.width, bitmap.height, std::move(bitmap.colors)});
+}
+
+}  // namespace tarv::ui

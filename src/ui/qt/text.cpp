@@ -1,0 +1,438 @@
+#include <QFontDatabase>
+#include <QFontMetricsF>
+#include <QGlyphRun>
+#include <QTextBoundaryFinder>
+#include <QTextLayout>
+
+#include "src/ui/qt/faces.h"
+#include "src/ui/qt/qt.h"
+
+namespace tarv::ui {
+
+std::uint32_t Faces::index_of(const QRawFont& font) {
+  const auto found = std::ranges::find(faces_, font);
+  if (found != faces_.end()) return static_cast<std::uint32_t>(found - faces_.begin());
+  faces_.push_back(font);
+  return static_cast<std::uint32_t>(faces_.size() - 1);
+}
+
+namespace {
+
+constexpr std::size_t most_kept = 16384;  // shaped texts
+
+// Values by text, the least used half forgotten when there are many.
+template <class Value>
+class Cache {
+ public:
+  template <class Make>
+  const Value& get(const std::string& key, Make&& make) {
+    if (const auto found = young_.find(key); found != young_.end()) return found->second;
+    if (young_.size() >= most_kept / 2) {
+      old_ = std::move(young_);
+      young_.clear();
+    }
+    const auto kept = old_.find(key);
+    return young_.emplace(key, kept != old_.end() ? kept->second : make()).first->second;
+  }
+
+ private:
+  std::unordered_map<std::string, Value> young_, old_;
+};
+
+template <class T>
+void append_bytes(std::string& key, const T& value) {
+  key.append(reinterpret_cast<const char*>(&value), sizeof value);
+}
+
+void append_font(std::string& key, const Font& font) {
+  append_bytes(key, font.size);
+  append_bytes(key, font.weight);
+  key += static_cast<char>(static_cast<int>(font.family) * 2 + font.italic);
+}
+
+std::string key_of(std::string_view text, const Font& font, std::span<const TextRun> runs, float width) {
+  std::string key;
+  key.reserve(text.size() + 16 + runs.size() * 16);
+  append_font(key, font);
+  append_bytes(key, width);
+  for (const TextRun& run : runs) {
+    append_bytes(key, run.length);
+    if (run.font) append_font(key, *run.font);
+  }
+  key += text;
+  return key;
+}
+
+// Latin, Greek and Cyrillic stand from left to right, letter by letter: words can be shaped one by one.
+bool is_simple(std::string_view text) {
+  for (std::size_t i = 0; i < text.size(); i++) {
+    const auto c = static_cast<unsigned char>(text[i]);
+    if (c < 0xCC || (c > 0xCD && c < 0xD6)) continue;  // up to Cyrillic, but for combining marks
+    if (c == 0xE2 && i + 2 < text.size()) {
+      const auto d = static_cast<unsigned char>(text[i + 1]);
+      const auto e = static_cast<unsigned char>(text[i + 2]);
+      if (d == 0x80 && e >= 0x90 && e < 0xA8) {  // dashes, quotes, dots
+        i += 2;
+        continue;
+      }
+    }
+    return false;
+  }
+  return true;
+}
+
+class QtText : public Faces {
+ public:
+  void add_fonts(const std::vector<std::string>& paths) override {
+    for (const std::string& path : paths) QFontDatabase::addApplicationFont(QString::fromStdString(path));
+  }
+
+  Line shape_line(std::string_view text, const Font& font, std::span<const TextRun> runs) override {
+    return lines_
+        .get(key_of(text, font, runs, -1),
+             [&] {
+               if (is_simple(text)) {
+                 Builder builder(*this, font, runs);
+                 builder.add_text(text, 0, std::numeric_limits<float>::infinity());
+                 return std::vector<Line>{builder.finish(text.size())};
+               }
+               return shape_with_qt(text, font, runs, -1);
+             })
+        .front();
+  }
+
+  std::vector<Line> shape_text(std::string_view text, const Font& font, std::span<const TextRun> runs,
+                               float width) override {
+    return lines_.get(key_of(text, font, runs, width), [&] {
+      std::vector<Line> out;
+      for (std::size_t start = 0; start <= text.size();) {
+        const std::size_t end = std::min(text.find('\n', start), text.size());
+        const std::string_view part = text.substr(start, end - start);
+        const std::vector<TextRun> part_runs = cut_runs(runs, start, end);
+        std::vector<Line> lines;
+        if (is_simple(part)) {
+          Builder builder(*this, font, part_runs);
+          lines = builder.wrap(part, width);
+        } else {
+          lines = shape_with_qt(part, font, part_runs, width);
+        }
+        for (const Line& line : lines) {
+          if (start == 0) {
+            out.push_back(line);
+            continue;
+          }
+          auto moved = std::make_shared<ShapedLine>(*line);
+          moved->start += start;
+          out.push_back(std::move(moved));
+        }
+        start = end + 1;
+      }
+      return out;
+    });
+  }
+
+  std::vector<std::size_t> boundaries(std::string_view text, Boundary kind) override {
+    const QString string = QString::fromUtf8(text.data(), static_cast<qsizetype>(text.size()));
+    QTextBoundaryFinder finder(
+        kind == Boundary::word ? QTextBoundaryFinder::Word : QTextBoundaryFinder::Grapheme, string);
+    std::vector<std::size_t> out{0};
+    std::size_t byte = 0;
+    qsizetype unit = 0;
+    for (qsizetype next = finder.toNextBoundary(); next >= 0; next = finder.toNextBoundary()) {
+      byte += bytes_between(string, unit, next);
+      unit = next;
+      if (byte > out.back()) out.push_back(byte);
+    }
+    if (out.back() != text.size()) out.push_back(text.size());
+    return out;
+  }
+
+ private:
+  static std::size_t bytes_between(const QString& string, qsizetype from, qsizetype to) {
+    std::size_t bytes = 0;
+    for (qsizetype i = from; i < to; i++) {
+      const char16_t unit = string[i].unicode();
+      // Each half of a surrogate pair counts two of the four bytes.
+      bytes += unit < 0x80 ? 1 : unit < 0x800 ? 2 : (unit >= 0xD800 && unit < 0xE000) ? 2 : 3;
+    }
+    return bytes;
+  }
+
+  static std::vector<TextRun> cut_runs(std::span<const TextRun> runs, std::size_t start, std::size_t end) {
+    std::vector<TextRun> out;
+    std::size_t at = 0;
+    for (TextRun run : runs) {
+      const std::size_t a = std::clamp(at, start, end), b = std::clamp(at + run.length, start, end);
+      at += run.length;
+      run.length = b - a;
+      out.push_back(run);  // also empty ones: glyphs refer to runs by number
+    }
+    return out;
+  }
+
+  static QFont qt_font(const Font& font) {
+    static const QStringList families[] = {{"Inter"},       {"JetBrains Mono"}, {"Lobster"},
+                                           {"EB Garamond"}, {"League Spartan"}, {}};
+    QFont out;
+    QStringList names = families[static_cast<std::size_t>(font.family)];
+    names << "Inter"
+          << "Noto Sans"
+          << "Noto Color Emoji";
+    out.setFamilies(names);
+    out.setPointSizeF(font.size * 0.75);  // of 96 dots an inch
+    out.setWeight(static_cast<QFont::Weight>(font.weight));
+    out.setItalic(font.italic);
+    out.setHintingPreference(QFont::PreferNoHinting);
+    return out;
+  }
+
+  // Everything that Qt can lay out. Without a width (-1) there is one line.
+  std::vector<Line> shape_with_qt(std::string_view text, const Font& font, std::span<const TextRun> runs,
+                                  float width) {
+    QString string = QString::fromUtf8(text.data(), static_cast<qsizetype>(text.size()));
+    string.replace('\n', ' ');
+    std::vector<std::size_t> bytes(static_cast<std::size_t>(string.size()) + 1);
+    for (qsizetype i = 0; i < string.size(); i++) {
+      bytes[static_cast<std::size_t>(i) + 1] =
+          bytes[static_cast<std::size_t>(i)] + bytes_between(string, i, i + 1);
+    }
+    const auto unit_of = [&](std::size_t byte) {
+      return static_cast<int>(std::ranges::lower_bound(bytes, byte) - bytes.begin());
+    };
+    QTextLayout layout(string, qt_font(font));
+    QTextOption option;
+    option.setUseDesignMetrics(true);
+    option.setWrapMode(width < 0 ? QTextOption::NoWrap : QTextOption::WrapAtWordBoundaryOrAnywhere);
+    layout.setTextOption(option);
+    QList<QTextLayout::FormatRange> formats;
+    std::vector<int> ends{0};
+    std::size_t at = 0;
+    for (const TextRun& run : runs) {
+      at = std::min(at + run.length, text.size());
+      const int start = ends.back(), end = unit_of(at);
+      ends.push_back(end);
+      if (!run.font || start == end) continue;
+      QTextLayout::FormatRange range{start, end - start, {}};
+      range.format.setFont(qt_font(*run.font));
+      formats.push_back(range);
+    }
+    ends.push_back(static_cast<int>(string.size()));  // what the runs leave over
+    layout.setFormats(formats);
+    layout.beginLayout();
+    while (true) {
+      QTextLine line = layout.createLine();
+      if (!line.isValid()) break;
+      line.setLineWidth(width < 0 ? 1e7 : std::max(1.0F, width));
+    }
+    layout.endLayout();
+
+    const QFontMetricsF metrics(qt_font(font));
+    const auto ascent = static_cast<float>(metrics.ascent()), descent = static_cast<float>(metrics.descent());
+    std::vector<Line> out;
+    for (int i = 0; i < std::max(1, layout.lineCount()); i++) {
+      auto shaped = std::make_shared<ShapedLine>();
+      if (layout.lineCount() == 0) {
+        shaped->stops = {{0, 0}};
+        shaped->ascent = ascent;
+        shaped->descent = descent;
+        out.push_back(shaped);
+        break;
+      }
+      const QTextLine line = layout.lineAt(i);
+      const int first = line.textStart(), last = first + line.textLength();
+      shaped->start = bytes[static_cast<std::size_t>(first)];
+      shaped->length = bytes[static_cast<std::size_t>(last)] - shaped->start;
+      shaped->width = static_cast<float>(line.naturalTextWidth());
+      // Those of the text's own font: an emoji doesn't move the line.
+      shaped->ascent = ascent;
+      shaped->descent = descent;
+      const QPointF origin(line.x(), line.y() + line.ascent());
+      for (std::size_t run = 0; run + 1 < ends.size(); run++) {
+        const int from = std::max(first, ends[run]), to = std::min(last, ends[run + 1]);
+        if (from >= to) continue;
+        for (const QGlyphRun& glyphs : line.glyphRuns(from, to - from)) {
+          const QList<quint32> indexes = glyphs.glyphIndexes();
+          const QList<QPointF> positions = glyphs.positions();
+          shaped->spans.push_back({index_of(glyphs.rawFont()), static_cast<std::uint32_t>(run),
+                                   static_cast<std::uint32_t>(shaped->glyphs.size()),
+                                   static_cast<std::uint32_t>(indexes.size())});
+          for (qsizetype g = 0; g < indexes.size(); g++) {
+            const QPointF p = positions[g] - origin;
+            shaped->glyphs.push_back({indexes[g], static_cast<float>(p.x()), static_cast<float>(p.y())});
+          }
+        }
+      }
+      for (int unit = first; unit <= last; unit++) {
+        if (unit < last && !layout.isValidCursorPosition(unit)) continue;
+        shaped->stops.push_back(
+            {static_cast<std::uint32_t>(bytes[static_cast<std::size_t>(unit)] - shaped->start),
+             static_cast<float>(line.cursorToX(unit) - line.x())});
+      }
+      shaped->is_rtl = string.isRightToLeft();
+      out.push_back(shaped);
+    }
+    return out;
+  }
+
+  // Puts lines together from words that are shaped once.
+  class Builder {
+   public:
+    Builder(QtText& system, const Font& font, std::span<const TextRun> runs)
+        : system_(system), font_(font), runs_(runs) {}
+
+    // Adds [from, text.size()) as far as it fits; gives where it stopped.
+    std::size_t add_text(std::string_view text, std::size_t from, float width) {
+      std::size_t at = from;
+      while (at < text.size()) {
+        const std::size_t end = word_end(text, at);
+        // A word may hold several runs.
+        std::vector<std::pair<Line, std::uint32_t>> parts;
+        float total = 0, visible = 0;
+        for (std::size_t part = at; part < end;) {
+          const auto [run, run_end] = run_at(part);
+          const std::size_t part_end = std::min(end, run_end);
+          const Line& shaped = system_.word(text.substr(part, part_end - part),
+                                            run < runs_.size() && runs_[run].font ? *runs_[run].font : font_);
+          parts.emplace_back(shaped, run);
+          visible = total + shaped->ink_width;
+          total += shaped->width;
+          part = part_end;
+        }
+        if (line_->width + visible > width + 0.01F) {
+          if (at > from) return at;
+          if (!parts.empty() && visible > width) return add_split(text, at, parts, width);
+        }
+        for (const auto& [shaped, run] : parts) add(*shaped, run, at - from), at += shaped->length;
+      }
+      return at;
+    }
+
+    std::vector<Line> wrap(std::string_view text, float width) {
+      std::vector<Line> out;
+      std::size_t at = 0;
+      do {
+        const std::size_t end = add_text(text, at, width);
+        line_->start = at;
+        out.push_back(finish(end - at));
+        at = end;
+      } while (at < text.size());
+      return out;
+    }
+
+    Line finish(std::size_t length) {
+      line_->length = length;
+      line_->stops.push_back({static_cast<std::uint32_t>(length), line_->width});
+      if (line_->ascent == 0) {
+        const Line& blank = system_.word(" ", font_);
+        line_->ascent = blank->ascent;
+        line_->descent = blank->descent;
+      }
+      return std::exchange(line_, std::make_shared<ShapedLine>());
+    }
+
+   private:
+    // A word takes the blanks after it along; a hyphen between letters ends one too.
+    static std::size_t word_end(std::string_view text, std::size_t at) {
+      std::size_t end = at;
+      while (end < text.size() && text[end] != ' ' && text[end] != '\t' && text[end] != '\n') {
+        end++;
+        if (text[end - 1] == '-' && end - at > 1 && end < text.size() &&
+            std::isalpha(static_cast<unsigned char>(text[end])))
+          return end;
+      }
+      while (end < text.size() && (text[end] == ' ' || text[end] == '\t' || text[end] == '\n')) end++;
+      return end;
+    }
+
+    std::pair<std::uint32_t, std::size_t> run_at(std::size_t offset) const {
+      std::size_t end = 0;
+      for (std::uint32_t i = 0; i < runs_.size(); i++) {
+        end += runs_[i].length;
+        if (offset < end) return {i, end};
+      }
+      return {static_cast<std::uint32_t>(runs_.size()), std::string::npos};
+    }
+
+    void add(const ShapedLine& word, std::uint32_t run, std::size_t offset) {
+      const float x = line_->width;
+      for (GlyphSpan span : word.spans) {
+        span.run = run;
+        span.first += static_cast<std::uint32_t>(line_->glyphs.size());
+        if (!line_->spans.empty() && line_->spans.back().face == span.face &&
+            line_->spans.back().run == run) {
+          line_->spans.back().count += span.count;
+        } else {
+          line_->spans.push_back(span);
+        }
+      }
+      for (Glyph glyph : word.glyphs) {
+        glyph.x += x;
+        line_->glyphs.push_back(glyph);
+      }
+      for (std::size_t i = 0; i + 1 < word.stops.size(); i++) {
+        line_->stops.push_back(
+            {word.stops[i].offset + static_cast<std::uint32_t>(offset), word.stops[i].x + x});
+      }
+      line_->width += word.width;
+      line_->ascent = std::max(line_->ascent, word.ascent);
+      line_->descent = std::max(line_->descent, word.descent);
+    }
+
+    // A word wider than the line is cut where the line ends.
+    std::size_t add_split(std::string_view text, std::size_t at,
+                          const std::vector<std::pair<Line, std::uint32_t>>& parts, float width) {
+      const std::size_t from = at;
+      for (const auto& [shaped, run] : parts) {
+        if (line_->width + shaped->width <= width) {
+          add(*shaped, run, at - from);
+          at += shaped->length;
+          continue;
+        }
+        std::size_t cut = 0;
+        for (const Stop& stop : shaped->stops) {
+          if (line_->width + stop.x <= width) cut = stop.offset;
+        }
+        if (cut == 0 && at == from) {  // at least one character a line
+          cut = shaped->stops.size() > 1 ? shaped->stops[1].offset : shaped->length;
+        }
+        if (cut > 0) {
+          const Font& font = run < runs_.size() && runs_[run].font ? *runs_[run].font : font_;
+          add(*system_.shape_with_qt(text.substr(at, cut), font, {}, -1).front(), run, at - from);
+        }
+        return at + cut;
+      }
+      return at;
+    }
+
+    QtText& system_;
+    const Font& font_;
+    std::span<const TextRun> runs_;
+    std::shared_ptr<ShapedLine> line_ = std::make_shared<ShapedLine>();
+  };
+
+  const Line& word(std::string_view text, const Font& font) {
+    std::string key;
+    append_font(key, font);
+    key += text;
+    return words_.get(key, [&] {
+      auto shaped = std::make_shared<ShapedLine>(*shape_with_qt(text, font, {}, -1).front());
+      // Blanks at its end may hang over the end of a line.
+      std::size_t ink = text.size();
+      while (ink > 0 && (text[ink - 1] == ' ' || text[ink - 1] == '\n')) ink--;
+      shaped->width = shaped->stops.back().x;
+      shaped->ink_width = shaped->x_for_index(ink);
+      return Line(std::move(shaped));
+    });
+  }
+
+  Cache<std::vector<Line>> lines_;
+  Cache<Line> words_;
+};
+
+}  // namespace
+
+std::unique_ptr<TextSystem> make_qt_text() {
+  return std::make_unique<QtText>();
+}
+
+}  // namespace tarv::ui

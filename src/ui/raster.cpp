@@ -1,0 +1,179 @@
+#include "src/ui/raster.h"
+
+namespace tarv::ui {
+
+namespace {
+
+// Both channels of a pair at once: x * a / 255, rounded.
+std::uint32_t scaled(std::uint32_t color, std::uint32_t a) {
+  std::uint32_t odd = (color >> 8 & 0xFF00FF) * a, even = (color & 0xFF00FF) * a;
+  odd = (odd + (odd >> 8 & 0xFF00FF) + 0x800080) & 0xFF00FF00;
+  even = (even + (even >> 8 & 0xFF00FF) + 0x800080) >> 8 & 0xFF00FF;
+  return odd | even;
+}
+
+void blend(std::uint32_t& pixel, std::uint32_t color) {
+  const std::uint32_t alpha = color >> 24;
+  if (alpha == 255) {
+    pixel = color;
+  } else if (alpha > 0) {
+    pixel = color + scaled(pixel, 255 - alpha);
+  }
+}
+
+void blend(std::uint32_t& pixel, std::uint32_t color, float coverage) {
+  if (coverage >= 1) return blend(pixel, color);
+  if (coverage > 0) blend(pixel, scaled(color, static_cast<std::uint32_t>(coverage * 255 + 0.5F)));
+}
+
+std::uint32_t between(std::uint32_t a, std::uint32_t b, float t) {
+  const auto part = static_cast<std::uint32_t>(std::clamp(t, 0.0F, 1.0F) * 255 + 0.5F);
+  return scaled(a, 255 - part) + scaled(b, part);
+}
+
+}  // namespace
+
+std::uint32_t premultiplied(std::uint32_t argb) {
+  const std::uint32_t alpha = argb >> 24;
+  return alpha == 255 ? argb : scaled(argb | 0xFF000000, alpha);
+}
+
+RoundRect::RoundRect(Rect rect, std::array<float, 4> radius) : rect_(rect), radius_(radius), set_(true) {
+  const float most = std::min(rect.width, rect.height) / 2;
+  for (float& r : radius_) r = std::min(r, most);
+}
+
+std::pair<int, int> RoundRect::solid(int y) const {
+  const float top = static_cast<float>(y) - rect_.y, bottom = rect_.bottom() - static_cast<float>(y) - 1;
+  if (top < 0 || bottom < 0) return {0, 0};
+  const auto inset = [&](float upper, float lower) {
+    const float r = top < upper ? upper : bottom < lower ? lower : 0;
+    if (r == 0) return 0.0F;
+    const float down = r - std::min(top, bottom);
+    return r - std::sqrt(std::max(0.0F, r * r - down * down)) + 1;
+  };
+  return {static_cast<int>(std::ceil(rect_.x + inset(radius_[0], radius_[3]))),
+          static_cast<int>(std::floor(rect_.right() - inset(radius_[1], radius_[2])))};
+}
+
+float RoundRect::coverage(int px, int py) const {
+  const float x = static_cast<float>(px) + 0.5F, y = static_cast<float>(py) + 0.5F;
+  const float left = x - rect_.x, right = rect_.right() - x, top = y - rect_.y, bottom = rect_.bottom() - y;
+  const bool on_left = left < right, on_top = top < bottom;
+  const float r = radius_[on_top ? (on_left ? 0 : 1) : (on_left ? 3 : 2)];
+  const float dx = std::min(left, right), dy = std::min(top, bottom);
+  if (r > 0 && dx < r && dy < r) {
+    const float away = std::sqrt((r - dx) * (r - dx) + (r - dy) * (r - dy));
+    return std::clamp(r - away + 0.5F, 0.0F, 1.0F);
+  }
+  // Thin shapes between two pixels cover a part of each.
+  const auto along = [](float start, float end, int p) {
+    return std::clamp(std::min(end, static_cast<float>(p + 1)) - std::max(start, static_cast<float>(p)), 0.0F,
+                      1.0F);
+  };
+  return along(rect_.x, rect_.right(), px) * along(rect_.y, rect_.bottom(), py);
+}
+
+void fill_quad(Pixels to, const RasterClip& clip, Rect rect, const Quad& quad) {
+  const Box4 box = clip.box.intersection(
+      {static_cast<int>(std::floor(rect.x)), static_cast<int>(std::floor(rect.y)),
+       static_cast<int>(std::ceil(rect.right())), static_cast<int>(std::ceil(rect.bottom()))});
+  if (box.is_empty()) return;
+  const std::uint32_t from = premultiplied(quad.from), last = premultiplied(quad.to),
+                      edge = premultiplied(quad.border_color);
+  const bool gradient = from != last, bordered = edge != 0 && quad.border != Edges{};
+  const RoundRect outer(rect, quad.radius);
+  const Edges& b = quad.border;
+  const std::array<float, 4>& r = quad.radius;
+  const RoundRect inner =
+      bordered ? RoundRect({rect.x + b.left, rect.y + b.top, std::max(0.0F, rect.width - b.left - b.right),
+                            std::max(0.0F, rect.height - b.top - b.bottom)},
+                           {std::max(0.0F, r[0] - std::max(b.left, b.top)),
+                            std::max(0.0F, r[1] - std::max(b.right, b.top)),
+                            std::max(0.0F, r[2] - std::max(b.right, b.bottom)),
+                            std::max(0.0F, r[3] - std::max(b.left, b.bottom))})
+               : outer;
+  const float span = std::max(0.001F, quad.end - quad.start);
+  const auto color_at = [&](int x, int y) {
+    if (!gradient) return from;
+    const float t = quad.downward ? (static_cast<float>(y) + 0.5F - rect.y) / rect.height
+                                  : (static_cast<float>(x) + 0.5F - rect.x) / rect.width;
+    return between(from, last, (t - quad.start) / span);
+  };
+  for (int y = box.top; y < box.bottom; y++) {
+    std::uint32_t* row = to.data + static_cast<std::ptrdiff_t>(y) * to.width;
+    auto [left, right] = inner.solid(y);
+    if (clip.round.is_set()) {
+      const auto [a, z] = clip.round.solid(y);
+      left = std::max(left, a);
+      right = std::min(right, z);
+    }
+    left = std::clamp(left, box.left, box.right);
+    right = std::clamp(right, left, box.right);
+    const auto slow = [&](int begin, int end) {
+      for (int x = begin; x < end; x++) {
+        float outside = outer.coverage(x, y);
+        if (outside <= 0) continue;
+        if (clip.round.is_set()) outside *= clip.round.coverage(x, y);
+        if (!bordered) {
+          blend(row[x], color_at(x, y), outside);
+          continue;
+        }
+        const float inside = inner.coverage(x, y);
+        blend(row[x], color_at(x, y), outside);
+        blend(row[x], edge, outside * (1 - inside));
+      }
+    };
+    slow(box.left, left);
+    if (gradient && !quad.downward) {
+      for (int x = left; x < right; x++) blend(row[x], color_at(x, y));
+    } else if (const std::uint32_t color = color_at(left, y); color >> 24 == 255) {
+      std::fill(row + left, row + right, color);
+    } else if (color != 0) {
+      const std::uint32_t rest = 255 - (color >> 24);
+      for (int x = left; x < right; x++) row[x] = color + scaled(row[x], rest);
+    }
+    slow(right, box.right);
+  }
+}
+
+void draw_bitmap(Pixels to, const RasterClip& clip, const Bitmap& bitmap, int x, int y, std::uint32_t color) {
+  const Box4 box = clip.box.intersection({x, y, x + bitmap.width, y + bitmap.height});
+  const std::uint32_t ink = premultiplied(color), opacity = color >> 24;
+  for (int py = box.top; py < box.bottom; py++) {
+    std::uint32_t* row = to.data + static_cast<std::ptrdiff_t>(py) * to.width;
+    const std::ptrdiff_t start = static_cast<std::ptrdiff_t>(py - y) * bitmap.width - x;
+    for (int px = box.left; px < box.right; px++) {
+      std::uint32_t source;
+      if (bitmap.colors.empty()) {
+        const std::uint32_t alpha = bitmap.alpha[static_cast<std::size_t>(start + px)];
+        if (alpha == 0) continue;
+        source = alpha == 255 ? ink : scaled(ink, alpha);
+      } else {
+        source = scaled(bitmap.colors[static_cast<std::size_t>(start + px)], opacity);
+      }
+      if (clip.round.is_set()) {
+        blend(row[px], source, clip.round.coverage(px, py));
+      } else {
+        blend(row[px], source);
+      }
+    }
+  }
+}
+
+void draw_image(Pixels to, const RasterClip& clip, const Bitmap& image, int x, int y, float opacity,
+                const RoundRect& shape) {
+  const Box4 box = clip.box.intersection({x, y, x + image.width, y + image.height});
+  for (int py = box.top; py < box.bottom; py++) {
+    std::uint32_t* row = to.data + static_cast<std::ptrdiff_t>(py) * to.width;
+    const std::uint32_t* source = image.colors.data() + static_cast<std::ptrdiff_t>(py - y) * image.width - x;
+    const auto [left, right] = shape.solid(py);
+    for (int px = box.left; px < box.right; px++) {
+      float cover = px >= left && px < right ? opacity : opacity * shape.coverage(px, py);
+      if (clip.round.is_set()) cover *= clip.round.coverage(px, py);
+      blend(row[px], source[px], cover);
+    }
+  }
+}
+
+}  // namespace tarv::ui

@@ -1,0 +1,60 @@
+// Paints rectangles, masks and pictures into memory: premultiplied 0xAARRGGBB, in device pixels.
+#pragma once
+
+#include "src/ui/scene.h"
+
+namespace tarv::ui {
+
+struct Pixels {
+  std::uint32_t* data = nullptr;
+  int width = 0, height = 0;
+};
+
+struct Box4 {
+  int left = 0, top = 0, right = 0, bottom = 0;
+  bool is_empty() const { return left >= right || top >= bottom; }
+  Box4 intersection(const Box4& o) const {
+    return {std::max(left, o.left), std::max(top, o.top), std::min(right, o.right),
+            std::min(bottom, o.bottom)};
+  }
+};
+
+// A rectangle with round corners, and how much of each pixel it covers.
+class RoundRect {
+ public:
+  RoundRect() = default;
+  RoundRect(Rect rect, std::array<float, 4> radius);
+  bool is_set() const { return set_; }
+  // The part of a row that is covered fully; the pixels around it need coverage().
+  std::pair<int, int> solid(int y) const;
+  float coverage(int x, int y) const;
+  const Rect& rect() const { return rect_; }
+
+ private:
+  Rect rect_;
+  std::array<float, 4> radius_{};
+  bool set_ = false;
+};
+
+// Where painting may go: a box, and round corners within it.
+struct RasterClip {
+  Box4 box;
+  RoundRect round;
+};
+
+std::uint32_t premultiplied(std::uint32_t argb);
+
+void fill_quad(Pixels to, const RasterClip& clip, Rect rect, const Quad& quad);
+
+// A picture or, with one byte a pixel, a shape to fill with a colour.
+struct Bitmap {
+  int width = 0, height = 0;
+  std::vector<std::uint8_t> alpha;
+  std::vector<std::uint32_t> colors;
+};
+void draw_bitmap(Pixels to, const RasterClip& clip, const Bitmap& bitmap, int x, int y, std::uint32_t color);
+// Only what lies in `shape` shows.
+void draw_image(Pixels to, const RasterClip& clip, const Bitmap& image, int x, int y, float opacity,
+                const RoundRect& shape);
+
+}  // namespace tarv::ui

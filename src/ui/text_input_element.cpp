@@ -1,0 +1,348 @@
+// How a text input is drawn, and how input methods reach it.
+#include "src/ui/node.h"
+#include "src/ui/painter.h"
+#include "src/ui/text_input.h"
+#include "src/ui/theme.h"
+#include "src/ui/unicode.h"
+
+namespace tarv::ui {
+
+namespace {
+constexpr float row_height = 22;
+constexpr std::size_t most_rows = 7;
+constexpr float right_margin = 3;  // kept free behind the caret
+constexpr float caret_width = 2;
+constexpr float placeholder_inset = 4;  // the placeholder stands beside the caret
+}  // namespace
+
+class TextInputBridgeOf : public TextInputBridge {
+ public:
+  TextInputBridgeOf(App& app, Entity<TextInput> input) : app_(app), input_(std::move(input)) {}
+
+  Range selected_range() override { return to_utf16(in().selection_); }
+  bool is_selection_reversed() override { return in().reversed_; }
+  std::optional<Range> marked_range() override {
+    if (!in().marked_) return std::nullopt;
+    return to_utf16(*in().marked_);
+  }
+  std::string text_for_range(Range range, Range& used) override {
+    const Range bytes = from_utf16(range);
+    used = to_utf16(bytes);
+    return in().content_.substr(bytes.start, bytes.end - bytes.start);
+  }
+  void replace_text(std::optional<Range> range, std::string_view text) override {
+    change([&](TextInput& self, const TextInput::Cx& cx) {
+      self.replace(range ? std::optional(from_utf16(*range)) : std::nullopt, text, cx);
+    });
+  }
+  void replace_and_mark_text(std::optional<Range> range, std::string_view text,
+                             std::optional<Range> selection) override {
+    change([&](TextInput& self, const TextInput::Cx& cx) {
+      const Range target = range ? from_utf16(*range) : self.marked_.value_or(self.selection_);
+      self.edit(target, text);
+      self.marked_.reset();
+      if (!text.empty()) self.marked_ = Range{target.start, target.start + text.size()};
+      if (selection) {  // within the new text
+        self.selection_ = {target.start + offset_from_utf16(text, selection->start),
+                           target.start + offset_from_utf16(text, selection->end)};
+      }
+      self.changed(cx);
+    });
+  }
+  void unmark_text() override {
+    change([](TextInput& self, const TextInput::Cx& cx) {
+      self.marked_.reset();
+      cx.notify();
+    });
+  }
+  void insert(const ClipboardItem& item) override {
+    if (const std::string text = item.plain_text(); !text.empty()) replace_text(std::nullopt, text);
+  }
+  std::optional<Rect> bounds_for_range(Range range) override { return in().bounds_for(from_utf16(range)); }
+  std::optional<std::size_t> index_for_point(Point point) override {
+    if (!in().bounds_.contains(point)) return std::nullopt;
+    return offset_to_utf16(in().content_, in().index_for_point(point, false));
+  }
+  void select(Range range) override {
+    change([&](TextInput& self, const TextInput::Cx& cx) {
+      self.selection_ = from_utf16(range);
+      self.reversed_ = false;
+      cx.notify();
+    });
+  }
+  Rect element_bounds() override { return in().bounds_; }
+  std::size_t text_length() override { return utf16_length(in().content_); }
+
+ private:
+  const TextInput& in() const { return input_.read(); }
+  template <class F>
+  void change(F&& f) {
+    input_.update(app_, f);
+  }
+  Range to_utf16(Range r) const {
+    return {offset_to_utf16(in().content_, r.start), offset_to_utf16(in().content_, r.end)};
+  }
+  Range from_utf16(Range r) const {
+    return {offset_from_utf16(in().content_, r.start),
+            offset_from_utf16(in().content_, std::max(r.start, r.end))};
+  }
+
+  App& app_;
+  Entity<TextInput> input_;
+};
+
+const std::vector<TextInput::Row>& TextInput::lay_out_rows(float width, const Font& font,
+                                                           TextSystem& system) {
+  if (rows_version_ == version_ && rows_width_ == width && rows_font_ == font) return rows_;
+  rows_version_ = version_;
+  rows_width_ = width;
+  rows_font_ = font;
+  rows_.clear();
+  const std::string text = display_text();
+  // Line by line: those that did not change are known already.
+  for (std::size_t start = 0; start <= text.size();) {
+    const std::size_t end = std::min(text.find('\n', start), text.size());
+    const std::string_view line = std::string_view(text).substr(start, end - start);
+    if (!options_.multiline) {
+      rows_.push_back({0, system.shape_line(line, font)});
+      break;
+    }
+    for (const Line& row : system.shape_text(line, font, {}, std::max(1.0F, width - right_margin))) {
+      rows_.push_back({start + row->start, row});
+    }
+    start = end + 1;
+  }
+  return rows_;
+}
+
+// Text that reads from right to left begins at the right.
+float TextInput::indent(const Row& row) const {
+  return row.line->is_rtl ? std::max(0.0F, bounds_.width - right_margin - row.line->width) : 0;
+}
+
+// `beyond`: also the rows just above and below those that show, so that a drag scrolls.
+std::size_t TextInput::index_for_point(Point point, bool beyond) const {
+  if (content_.empty() || rows_.empty() || rows_version_ != version_) return 0;
+  const auto shown = static_cast<std::ptrdiff_t>(std::max(1.0F, std::round(bounds_.height / row_height)));
+  const auto first = static_cast<std::ptrdiff_t>(first_row_);
+  const float down = std::floor((point.y - bounds_.y) / row_height);
+  const float least = beyond ? -1 : 0, most = static_cast<float>(shown - (beyond ? 0 : 1));
+  const auto wanted = first + static_cast<std::ptrdiff_t>(std::clamp(down, least, most));
+  const auto row = static_cast<std::size_t>(std::clamp<std::ptrdiff_t>(wanted, 0, std::ssize(rows_) - 1));
+  const float x = point.x - bounds_.x + scroll_x_ - indent(rows_[row]);
+  return std::min(rows_[row].start + rows_[row].line->closest_index(x), content_.size());
+}
+
+std::optional<Rect> TextInput::bounds_for(Range range) const {
+  if (rows_.empty()) return std::nullopt;
+  const std::size_t index = row_of(range.start);
+  const Row& row = rows_[index];
+  const float a = row.line->x_for_index(std::min(range.start - row.start, row.line->length));
+  const float b =
+      row.line->x_for_index(std::min(std::max(range.end, row.start) - row.start, row.line->length));
+  const float down = row_height * (static_cast<float>(index) - static_cast<float>(first_row_));
+  return Rect{bounds_.x - scroll_x_ + indent(row) + std::min(a, b), bounds_.y + down, std::abs(b - a),
+              row_height};
+}
+
+class TextInputElement : public Content {
+ public:
+  explicit TextInputElement(Entity<TextInput> input) : input_(std::move(input)) {}
+
+  bool prepare(const TextStyle& style, Window&) override {
+    const bool changed = style_.font != style.font || !ready_;
+    style_ = style;
+    ready_ = true;
+    return changed;
+  }
+
+  Size measure(Size available, Window& window) override {
+    const float width = std::isfinite(available.width) ? available.width : 0;
+    float height = row_height;
+    input_.update(window.app(), [&](TextInput& self, const TextInput::Cx&) {
+      if (!self.options_.multiline || self.content_.empty() || width <= 0) return;
+      const std::size_t rows = self.lay_out_rows(width, style_.font, window.app().text()).size();
+      height *= static_cast<float>(std::min(rows, most_rows));
+    });
+    return {width, height};
+  }
+
+  void append_text(std::string& out) const override { out += input_.read().display_text(); }
+
+  void paint(Rect bounds, Painter& painter, Window& window) override {
+    input_.update(window.app(),
+                  [&](TextInput& self, const TextInput::Cx&) { draw(self, bounds, painter, window); });
+  }
+
+ private:
+  void draw(TextInput& self, Rect bounds, Painter& painter, Window& window) const {
+    const Theme& theme = window.app().global<Theme>();
+    const auto& rows = self.lay_out_rows(bounds.width, style_.font, window.app().text());
+    self.bounds_ = bounds;
+    const std::size_t cursor = self.cursor(), cursor_row = self.row_of(cursor);
+    const auto shown = static_cast<std::size_t>(
+        std::clamp(std::round(bounds.height / row_height), 1.0F, static_cast<float>(most_rows)));
+    if (cursor != std::exchange(self.shown_cursor_, cursor)) {
+      self.first_row_ =
+          std::clamp(self.first_row_, cursor_row + 1 - std::min(shown, cursor_row + 1), cursor_row);
+    }
+    self.first_row_ = std::min(self.first_row_, rows.size() - std::min(shown, rows.size()));
+    scroll_sideways(self, rows[cursor_row], cursor, bounds.width);
+
+    const bool focused = window.has_focus(self.focus_);
+    if (focused) window.set_input(std::make_shared<TextInputBridgeOf>(window.app(), input_));
+    window.capture_mouse(
+        [input = input_](MouseEvent& event, Window& there) {
+          input.update(there.app(), [&](TextInput& text, const TextInput::Cx& cx) {
+            if (text.selecting_) text.select_to(text.index_for_point(event.position, true), cx);
+          });
+        },
+        [input = input_](MouseEvent&, Window& there) {
+          input.update(there.app(), [](TextInput& text, const TextInput::Cx&) { text.selecting_ = false; });
+        });
+
+    if (self.content_.empty()) {
+      draw_placeholder(self, bounds, painter, window, theme);
+    } else {
+      for (std::size_t i = self.first_row_; i < std::min(self.first_row_ + shown, rows.size()); i++) {
+        draw_row(self, i, bounds, painter, window, theme);
+      }
+    }
+    const bool visible = cursor_row >= self.first_row_ && cursor_row < self.first_row_ + shown;
+    if (!focused || !self.selection_.is_empty() || !visible) return;
+    const TextInput::Row& row = rows[cursor_row];
+    const float x = bounds.x + self.indent(row) + row.line->x_for_index(cursor - row.start) - self.scroll_x_;
+    painter.quad({std::round(x), bounds.y + row_height * static_cast<float>(cursor_row - self.first_row_),
+                  caret_width, row_height},
+                 theme.text);
+  }
+
+  // A single line scrolls only as far as its caret needs.
+  static void scroll_sideways(TextInput& self, const TextInput::Row& row, std::size_t cursor, float width) {
+    const float x = row.line->x_for_index(cursor - row.start);
+    float scroll = std::min(std::max(self.scroll_x_, x - width + right_margin), x);
+    if (self.options_.multiline || !(scroll > 0) || row.line->width <= width) scroll = 0;
+    self.scroll_x_ = scroll;
+  }
+
+  void draw_placeholder(const TextInput& self, Rect bounds, Painter& painter, Window& window,
+                        const Theme& theme) const {
+    std::string text = self.placeholder_;
+    if (self.options_.translate_placeholder && window.app().has_global<Translator>()) {
+      text = window.app().global<Translator>().translate(text);
+    }
+    text = text.substr(0, text.find('\n'));
+    painter.text(window.app().text().shape_line(text, style_.font), {bounds.x + placeholder_inset, bounds.y},
+                 row_height, theme.text_4);
+  }
+
+  static void draw_row(const TextInput& self, std::size_t index, Rect bounds, Painter& painter,
+                       Window& window, const Theme& theme) {
+    const TextInput::Row& row = self.rows_[index];
+    const std::size_t end = row.start + row.line->length;
+    const Point at{bounds.x + self.indent(row) - self.scroll_x_,
+                   bounds.y + row_height * static_cast<float>(index - self.first_row_)};
+    const auto mark = [&](Range range, float y, float height, Color color) {
+      const std::size_t from = std::max(range.start, row.start), to = std::min(range.end, end);
+      if (from >= to) return;
+      const float a = row.line->x_for_index(from - row.start), b = row.line->x_for_index(to - row.start);
+      painter.quad({at.x + std::min(a, b), y, std::abs(b - a), height}, color);
+    };
+    mark(self.selection_, at.y, row_height, theme.accent_soft);
+    painter.text(row.line, at, row_height, window.text_color());
+    if (self.marked_) mark(*self.marked_, at.y + row_height - 3, 1, window.text_color());
+  }
+
+  Entity<TextInput> input_;
+  TextStyle style_;
+  bool ready_ = false;
+};
+
+Element TextInput::render(Window&, Cx& cx) {
+  namespace act = text_input;
+  Box box;
+  box.width(percent(100)).key_context("TextInput").focus_handle(focus_).cursor(Cursor::text).clip();
+  box.font_size(14).font_weight(400).line_height(row_height);
+  const auto on = [&](Action action, auto f) {
+    box.on_action(action, cx.listener([f](TextInput& self, ActionEvent& event, Window&, const Cx& context) {
+      f(self, event, context);
+    }));
+  };
+  const auto moves = [&](Action action, Edge edge, int direction, bool selecting) {
+    on(action, [=](TextInput& self, ActionEvent&, const Cx& context) {
+      self.move(edge, direction, selecting, context);
+    });
+  };
+  const auto erases = [&](Action action, Edge edge, int direction) {
+    on(action,
+       [=](TextInput& self, ActionEvent&, const Cx& context) { self.erase(edge, direction, context); });
+  };
+  erases(act::Backspace, Edge::character, -1);
+  erases(act::Delete, Edge::character, 1);
+  erases(act::DeleteWordLeft, Edge::word, -1);
+  erases(act::DeleteWordRight, Edge::word, 1);
+  erases(act::DeleteToStart, Edge::text, -1);
+  const std::tuple<Action, Action, Edge, int> movements[] = {
+      {act::Left, act::SelectLeft, Edge::character, -1},
+      {act::Right, act::SelectRight, Edge::character, 1},
+      {act::WordLeft, act::SelectWordLeft, Edge::word, -1},
+      {act::WordRight, act::SelectWordRight, Edge::word, 1},
+      {act::Home, act::SelectHome, Edge::row, -1},
+      {act::End, act::SelectEnd, Edge::row, 1},
+      {act::TextStart, act::SelectTextStart, Edge::text, -1},
+      {act::TextEnd, act::SelectTextEnd, Edge::text, 1},
+  };
+  for (const auto& [move, select, edge, direction] : movements) {
+    moves(move, edge, direction, false);
+    moves(select, edge, direction, true);
+  }
+  const std::tuple<Action, int, bool> rows[] = {
+      {act::Up, -1, false}, {act::Down, 1, false}, {act::SelectUp, -1, true}, {act::SelectDown, 1, true}};
+  for (const auto& [action, direction, selecting] : rows) {
+    on(action, [direction, selecting](TextInput& self, ActionEvent&, const Cx& context) {
+      self.move_rows(direction, selecting, context);
+    });
+  }
+  on(act::SelectAll, [](TextInput& self, ActionEvent&, const Cx& context) {
+    self.move_to(0, context);
+    self.select_to(self.content_.size(), context);
+  });
+  on(act::Copy, [](TextInput& self, ActionEvent&, const Cx& context) { self.copy(false, context); });
+  on(act::Cut, [](TextInput& self, ActionEvent&, const Cx& context) { self.copy(true, context); });
+  on(act::Paste, [](TextInput& self, ActionEvent&, const Cx& context) { self.paste(context); });
+  on(act::Undo, [](TextInput& self, ActionEvent&, const Cx& context) { self.undo(false, context); });
+  on(act::Redo, [](TextInput& self, ActionEvent&, const Cx& context) { self.undo(true, context); });
+  on(act::InsertBreak, [](TextInput& self, ActionEvent&, const Cx& context) {
+    if (self.options_.multiline) self.replace(std::nullopt, "\n", context);
+  });
+  on(act::Submit, [](TextInput& self, ActionEvent&, const Cx& context) {
+    const std::string_view text = trim_white_space(self.content_);
+    if (!text.empty()) context.emit(TextInputEvent{TextInputEvent::submit, std::string(text)});
+  });
+  // Desktops on Linux open their own palette by their own key.
+  on(act::ShowCharacterPalette, [](TextInput&, ActionEvent&, const Cx&) {});
+
+  box.on_press(cx.listener([](TextInput& self, MouseEvent& event, Window& window, const Cx& context) {
+    self.press(event, window, context);
+  }));
+  if (options_.multiline) {
+    box.on_wheel(cx.listener([](TextInput& self, WheelEvent& event, Window& window, const Cx&) {
+      const float lines = event.in_lines ? event.delta.y * 2 : event.delta.y / row_height;
+      const float next =
+          static_cast<float>(self.first_row_) - (lines > 0 ? std::ceil(lines) : std::floor(lines));
+      const auto shown = static_cast<std::size_t>(std::round(self.bounds_.height / row_height));
+      const std::size_t last = self.rows_.size() - std::min(shown, self.rows_.size());
+      const auto row = static_cast<std::size_t>(std::clamp(next, 0.0F, static_cast<float>(last)));
+      if (row == self.first_row_) return;
+      self.first_row_ = row;
+      event.stop_propagation();
+      window.redraw();
+    }));
+  }
+  Element content;
+  content.node().content = std::make_unique<TextInputElement>(cx.entity());
+  box.child(content);
+  return box;
+}
+
+}  // namespace tarv::ui

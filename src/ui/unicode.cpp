@@ -1,0 +1,68 @@
+#include "src/ui/unicode.h"
+
+namespace tarv::ui {
+
+std::string_view trim_white_space(std::string_view text) {
+  static constexpr std::string_view blanks[] = {" ",
+                                                "\t",
+                                                "\n",
+                                                "\v",
+                                                "\f",
+                                                "\r",
+                                                "\xC2\x85",
+                                                "\xC2\xA0",
+                                                "\xE1\x9A\x80",
+                                                "\xE2\x80\x80",
+                                                "\xE2\x80\x81",
+                                                "\xE2\x80\x82",
+                                                "\xE2\x80\x83",
+                                                "\xE2\x80\x84",
+                                                "\xE2\x80\x85",
+                                                "\xE2\x80\x86",
+                                                "\xE2\x80\x87",
+                                                "\xE2\x80\x88",
+                                                "\xE2\x80\x89",
+                                                "\xE2\x80\x8A",
+                                                "\xE2\x80\xA8",
+                                                "\xE2\x80\xA9",
+                                                "\xE2\x80\xAF",
+                                                "\xE2\x81\x9F",
+                                                "\xE3\x80\x80"};
+  for (bool found = true; found;) {
+    found = false;
+    for (const std::string_view blank : blanks) {
+      if (text.starts_with(blank)) text.remove_prefix(blank.size()), found = true;
+      if (text.ends_with(blank)) text.remove_suffix(blank.size()), found = true;
+    }
+  }
+  return text;
+}
+
+namespace {
+std::size_t units_of(char lead) {
+  const auto c = static_cast<unsigned char>(lead);
+  return (c & 0xC0) == 0x80 ? 0 : c >= 0xF0 ? 2 : 1;
+}
+}  // namespace
+
+std::size_t utf16_length(std::string_view text) {
+  std::size_t units = 0;
+  for (const char c : text) units += units_of(c);
+  return units;
+}
+
+std::size_t offset_to_utf16(std::string_view text, std::size_t offset) {
+  return utf16_length(text.substr(0, offset));
+}
+
+std::size_t offset_from_utf16(std::string_view text, std::size_t units) {
+  std::size_t seen = 0;
+  for (std::size_t i = 0; i < text.size(); i++) {
+    const std::size_t more = units_of(text[i]);
+    if (more > 0 && seen >= units) return i;
+    seen += more;
+  }
+  return text.size();
+}
+
+}  // namespace tarv::ui

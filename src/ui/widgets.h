@@ -1,0 +1,38 @@
+// The controls that every view is made of. They keep no state: the caller attaches handlers and places them.
+#pragma once
+
+#include "src/ui/text_input.h"
+#include "src/ui/theme.h"
+
+namespace tarv::ui {
+
+Element icon(std::string name, float size, Color color);
+Element button(Id id, std::string label, bool primary, const App& app);
+Element toggle_switch(Id id, bool on, const App& app);
+Element menu_item(Id id, std::string label, bool selected, const App& app);
+// A button that opens a menu; `open` while it shows.
+Element dropdown_chip(Id id, std::string label, bool open, const App& app);
+Element text_field(const Entity<TextInput>& input, const App& app);
+// Stands above a group of menu entries.
+Element section_caption(std::string text, const App& app);
+Element pulsing_label(std::string animation, std::string text, float size, const App& app);
+Element spinner_row(Id id, std::string label, const App& app);
+// The ground of menus and popovers.
+Element popover(Id id, const App& app);
+Element tooltip(std::string text, const App& app);
+
+// Lets an element come in: it rises from `offset` px below its place and grows opaque.
+Element entrance(std::string id, Element element, float offset = 6);
+// A click handler.
+Handler<MouseEvent> copy_to_clipboard(std::string text);
+// A region that moves the window and holds its title.
+Element window_drag_region(Id id);
+
+namespace anim {
+float ease_out_5(float t);
+float ease_in_out(float t);
+float pulse(float t);
+float pulse_phased(float t, float phase);
+}  // namespace anim
+
+}  // namespace tarv::ui

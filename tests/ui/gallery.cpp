@@ -1,0 +1,77 @@
+// gallery: shows every widget. gallery --pictures FOLDER: draws them there, without a display.
+#include <cstdio>
+#include <cstdlib>
+
+#include "src/ui/action_table.h"
+#include "src/ui/qt/qt.h"
+#include "src/ui/test_app.h"
+#include "tests/ui/gallery_view.h"
+
+using namespace tarv;
+using namespace tarv::ui;
+
+namespace {
+
+constexpr float width = 1440, height = 900;
+
+void draw_pictures(const std::string& folder) {
+  TestApp test(make_qt_text());
+  Surface surface(*test.text_system, TARV_ASSETS);
+  install_actions(test.app, "https://tarv.example");
+  const auto gallery = Gallery::create(test.app);
+  test.open(gallery, width, height);
+  const auto save = [&](const char* name, float scale) {
+    test.draw();
+    surface.resize({width, height}, scale);
+    const Rect all{0, 0, width, height};
+    surface.paint(test.window->scene(), {&all, 1});
+    const std::string path = folder + "/" + name + ".png";
+    if (!surface.save(path)) std::fprintf(stderr, "%s can't be written\n", path.c_str());
+  };
+  test.advance(400);
+  gallery.read().notes.update(test.app, [](TextInput& text, Context<TextInput>& cx) {
+    text.set_text(
+        "Make the tests faster 🚀\nand keep them honest: what fails must say why, in a line that people can "
+        "read.",
+        cx);
+    text.move_to(5, cx);
+    text.select_to(30, cx);
+  });
+  gallery.read().secret.update(
+      test.app, [](TextInput& text, Context<TextInput>& cx) { text.set_text("a secret key", cx); });
+  test.hover("row-5");
+  save("dark", 1);
+  test.click("project-0");
+  test.click("theme-7");
+  test.window->focus(gallery.read().line.read().focus_handle());
+  test.hover("secondary");
+  test.advance(700);
+  save("light", 1);
+  test.click("chip-project");
+  const Point track = test.find("effort-track-gallery").bounds.center();
+  test.press_at({track.x + 115, track.y});
+  test.release_at({track.x + 115, track.y});
+  test.click("theme-5");
+  test.advance(1400);
+  save("plum-double", 2);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  const bool pictures = argc == 3 && std::string_view(argv[1]) == "--pictures";
+  if (pictures) setenv("QT_QPA_PLATFORM", "offscreen", 1);
+  QtSession session(argc, argv);
+  if (pictures) {
+    draw_pictures(argv[2]);
+    return 0;
+  }
+  const auto text = make_qt_text();
+  const auto platform = make_qt_platform(TARV_ASSETS, *text);
+  App app(*platform, *text);
+  app.set_global(theme::build_palette(theme::theme_named(platform->is_dark() ? "dark" : "light")));
+  install_actions(app, "https://tarv.example");
+  Window window(app, {.title = "Gallery", .bounds = {0, 0, width, height}});
+  window.set_root(Gallery::create(app));
+  return session.run(app);
+}
