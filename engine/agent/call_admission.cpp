@@ -7,6 +7,7 @@
 #include "engine/permissions/decision.h"
 #include "engine/tools/call_titles.h"
 #include "engine/tools/dispatch.h"
+#include "engine/tools/failure_text.h"
 
 namespace tarv {
 namespace {
@@ -92,7 +93,13 @@ Result<Admission> CallAdmission::admitChange(const ToolCall& call, const ToolDef
 Result<Admission> CallAdmission::judge(const ToolCall& call, Result<PermissionDecision> decision,
                                        const CancelToken& cancel) {
   TRY(checkCancelled(cancel));
-  if (!decision) return notRun(CallOutcome::notRun(tools::failureResult(call.name, decision.error())));
+  if (!decision) {  // a target that can't be found has words of its own
+    const auto text = tools::failureText(decision.error(), call);
+    if (!text) return fail(decision.error());
+    CallOutcome outcome = CallOutcome::notRun(text->text);
+    outcome.run.displayText = text->displayText;
+    return notRun(std::move(outcome));
+  }
   if (decision->allowed())
     return Admission{.permit = {.grants = std::move(decision->grants), .cancel = cancel}};
   const DenialReason reason = decision->reason();

@@ -98,7 +98,7 @@ TEST(ToolRound, RunsNothingThatWasNotAdmitted) {
   Round round;
   int asked = 0;
   round.host.decidePermission = [&](const ToolCall& call, PermissionMode) -> Result<PermissionDecision> {
-    if (call.id == "unsure") return fail(Error::InputOutput);
+    if (call.id == "lost") return fail(Error::FileNotFound);
     return PermissionDecision{.outcome = call.id == "yes" ? PermissionOutcome::once
                                                           : PermissionOutcome::policyDenied};
   };
@@ -110,7 +110,7 @@ TEST(ToolRound, RunsNothingThatWasNotAdmitted) {
   };
   const std::string change = R"({"path":"a.txt","content":"new"})";
   const ToolRound result =
-      round.run({call("no", "shell"), call("yes", "read_file"), call("unsure", "shell"),
+      round.run({call("no", "shell"), call("yes", "read_file"), call("lost", "shell"),
                  call("change", "write_file", change), call("again", "write_file", change),
                  call("unknown", "fly"), call("broken", "write_file", R"({"path":7})")});
   EXPECT_EQ(round.ran, std::vector<std::string>{"yes"});
@@ -122,6 +122,14 @@ TEST(ToolRound, RunsNothingThatWasNotAdmitted) {
   EXPECT_EQ(result.results[5].output, "Unsupported tool: fly");
   EXPECT_EQ(round.ends["no"], ToolOutcome::denied);
   EXPECT_EQ(round.ends["broken"], ToolOutcome::failed);
+
+  round.host.decidePermission = [](const ToolCall&, PermissionMode) -> Result<PermissionDecision> {
+    return fail(Error::NonInteractivePermissionRequired);
+  };
+  const ToolRound ended = round.run({call("1", "shell"), call("2", "shell")});
+  EXPECT_EQ(ended.error, Error::NonInteractivePermissionRequired);
+  EXPECT_EQ(round.ran.size(), 1u);
+  EXPECT_EQ(round.ends["2"], ToolOutcome::failed);
 }
 
 TEST(ToolRound, ACancelLeavesNoCallOpen) {
