@@ -2,6 +2,7 @@
 
 #include "engine/agent/call_groups.h"
 #include "engine/agent/call_preparation.h"
+#include "engine/agent/call_report.h"
 #include "engine/agent/call_result.h"
 #include "engine/agent/turn.h"
 #include "engine/base/trace.h"
@@ -12,8 +13,8 @@ namespace {
 
 constexpr std::size_t readersAtOnce = 8;
 
-CallOutcome cancelledCall() {
-  return {.end = ToolOutcome::cancelled, .label = "Cancelled"};
+CallOutcome cancelledCall(const PlannedCall& call) {
+  return {.end = ToolOutcome::cancelled, .label = std::string(toolReports::stoppedLabel(call.runs))};
 }
 
 CallOutcome providerOutcome(const ToolCall& call) {
@@ -64,7 +65,7 @@ Result<> ToolRunner::runTogether(Calls calls, const CancelToken& cancel, ToolRou
       admissions.push_back(TRY(admission_.admit(call, cancel)));
   }
   for (std::size_t at = 0; at < calls.size(); ++at) {
-    if (!admissions[at].answer) tell(ToolEvent::Kind::started, calls[at]);
+    if (!admissions[at].answer) tellStart(calls[at]);
   }
 
   std::vector<CallOutcome> outcomes(calls.size());
@@ -78,7 +79,7 @@ Result<> ToolRunner::runTogether(Calls calls, const CancelToken& cancel, ToolRou
     if (cutOff && !round.openCall) round.openCall = calls[at].call.id;
     ++ended_;
     if (cutOff)
-      tell(ToolEvent::Kind::ended, calls[at], outcomes[at]);
+      tellEnd(calls[at], outcomes[at]);
     else if (auto done = keep(calls[at], std::move(outcomes[at]), round); !done && kept)
       kept = done;
   };
@@ -97,7 +98,7 @@ Result<> ToolRunner::runTogether(Calls calls, const CancelToken& cancel, ToolRou
 CallOutcome ToolRunner::execute(const PlannedCall& planned, const ToolPermit& permit) const {
   const TurnHost& host = setup_.host;
   const ToolCall& call = planned.runs;
-  if (permit.cancel.cancelled()) return cancelledCall();
+  if (permit.cancel.cancelled()) return cancelledCall(planned);
   if (permit.change) {
     if (host.capture) host.capture(CaptureMoment::awaitCapture);
     if (host.captureBeforeTool) host.captureBeforeTool(permit.change->target.path, call.name);
@@ -108,7 +109,7 @@ CallOutcome ToolRunner::execute(const PlannedCall& planned, const ToolPermit& pe
   } catch (const std::bad_alloc&) {
     run = fail(Error::OutOfMemory);
   }
-  if (!run && run.error() == Error::Cancelled && permit.cancel.cancelled()) return cancelledCall();
+  if (!run && run.error() == Error::Cancelled && permit.cancel.cancelled()) return cancelledCall(planned);
   if (!run) {
     CallOutcome failed = CallOutcome::notRun(tools::failureResult(call.name, run.error()));
     if (run.error() == Error::OutOfMemory || run.error() == Error::TerminalHungUp) failed.fatal = run.error();
@@ -124,7 +125,7 @@ Result<> ToolRunner::keep(const PlannedCall& call, CallOutcome outcome, ToolRoun
   auto result = toolResults::finish(call.call, outcome, setup_.options.maxToolResultBytes, host.saveResult);
   if (!result) {
     outcome.end = ToolOutcome::failed;
-    tell(ToolEvent::Kind::ended, call, outcome);
+    tellEnd(call, outcome);
     return fail(result.error());
   }
   guards_.note(call, outcome, *result);
@@ -136,8 +137,7 @@ Result<> ToolRunner::keep(const PlannedCall& call, CallOutcome outcome, ToolRoun
   if (run.wholeFileRead) round.wholeReads.push_back(call.call.id);
   if (!run.modelNote.empty())
     round.notes.push_back({.role = Role::user, .injected = true, .text = std::move(run.modelNote)});
-  run.output.text = result->displayOutput.value_or(result->output);
-  tell(ToolEvent::Kind::ended, call, outcome);
+  tellEnd(call, outcome, result->displayOutput ? *result->displayOutput : result->output);
   round.results.push_back(std::move(*result));
   return outcome.fatal ? fail(*outcome.fatal) : Result<>();
 }
@@ -152,24 +152,27 @@ void ToolRunner::closeOpenCalls(ToolRound& round) {
     else if (!call.rejection.empty())
       (void)keep(call, CallOutcome::notRun(call.rejection), round);
     else
-      tell(ToolEvent::Kind::ended, call,
-           cancelled ? cancelledCall() : CallOutcome{.end = ToolOutcome::failed, .label = "Failed"});
+      tellEnd(call,
+              cancelled ? cancelledCall(call) : CallOutcome{.end = ToolOutcome::failed, .label = "Failed"});
   }
 }
 
-void ToolRunner::tell(ToolEvent::Kind kind, const PlannedCall& call, const CallOutcome& outcome) const {
+void ToolRunner::tellStart(const PlannedCall& call) const {
   const TurnHost& host = setup_.host;
   if (!host.toolEvent) return;
-  ToolEvent event{.kind = kind,
+  host.toolEvent({.kind = ToolEvent::Kind::started,
                   .turnId = setup_.turnId,
                   .callId = call.call.id,
                   .toolName = call.runs.name,
                   .arguments = call.runs.arguments,
-                  .outcome = outcome.end,
-                  .text = outcome.run.output.text,
-                  .commandRecord = outcome.run.output.commandRecord};
-  if (host.describeCall) event.title = host.describeCall(call.runs);
-  host.toolEvent(event);
+                  .title = host.describeCall ? host.describeCall(call.runs) : ""});
+}
+
+void ToolRunner::tellEnd(const PlannedCall& call, const CallOutcome& outcome, std::string_view shown) const {
+  if (!setup_.host.toolEvent) return;
+  ToolEvent event = toolReports::ended(setup_.host, call, outcome, shown);
+  event.turnId = setup_.turnId;
+  setup_.host.toolEvent(event);
 }
 
 }  // namespace tarv

@@ -58,7 +58,8 @@ class ToolRunner {
   CallOutcome execute(const PlannedCall& call, const ToolPermit& permit) const;
   Result<> keep(const PlannedCall& call, CallOutcome outcome, ToolRound& round);
   void closeOpenCalls(ToolRound& round);
-  void tell(ToolEvent::Kind kind, const PlannedCall& call, const CallOutcome& outcome = {}) const;
+  void tellStart(const PlannedCall& call) const;
+  void tellEnd(const PlannedCall& call, const CallOutcome& outcome, std::string_view shown = {}) const;
 
   ToolRoundSetup setup_;
   CallAdmission admission_;

@@ -5,6 +5,7 @@
 #include "engine/agent/file_touches.h"
 #include "engine/agent/steering.h"
 #include "engine/agent/tool_history.h"
+#include "engine/base/clock.h"
 #include "engine/base/text.h"
 #include "engine/conversation/history_messages.h"
 
@@ -133,6 +134,18 @@ void TurnDriver::forgetOpenCalls(const ToolRound& round) {
   if (!said.calls.empty() || !said.text.empty()) turn_.messages.push_back(std::move(said));
 }
 
+// The turn goes on, and the call may have done half of its work.
+void TurnDriver::tellCutOff(const ToolCall& call) {
+  turn::keepAnswer(turn_, {.calls = {call}});
+  const ToolResult result{.callId = call.id,
+                          .toolName = call.name,
+                          .output = "aborted by user",
+                          .failed = true,
+                          .createdAtMs = clock::nowMs()};
+  turn_.messages.push_back(history::toolMessage(result));
+  turn_.record.turn.steps.back().results.push_back(result);
+}
+
 Result<TurnDriver::MaybeEnding> TurnDriver::takeFinalAnswer(ModelReply reply) {
   const bool blank = isBlank(reply.text) && carriedText_.empty();
   if (blank && reply.finish == FinishReason::other) return takeEmptyReply(reply);
@@ -218,8 +231,8 @@ Result<TurnDriver::MaybeEnding> TurnDriver::onCancel() {
   const std::string partial = model_.takePartialText();
   TakenSteering taken = TRY(turn::takeSteering(turn_, SteeringBoundary::cancelled));
   if (taken.decision == SteeringDecision::continueTurn) {
+    if (turn_.openCall) tellCutOff(*std::exchange(turn_.openCall, std::nullopt));
     turn::addSteering(turn_, std::move(taken), partial);
-    turn_.openCall.reset();
     return std::nullopt;
   }
   return Ending{

@@ -26,6 +26,7 @@ class TurnDriver {
   Result<MaybeEnding> stopUnlessSteered(Ending ending);
   Result<MaybeEnding> onCancel();
   void forgetOpenCalls(const ToolRound& round);
+  void tellCutOff(const ToolCall& call);
 
   TurnState& turn_;
   ModelCaller model_;

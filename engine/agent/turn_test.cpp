@@ -217,6 +217,25 @@ TEST(Turn, GoesOnWhenItWasInterruptedToBeToldSomething) {
   EXPECT_TRUE(queue.close().empty());
 }
 
+TEST(Turn, TellsTheModelWhichToolTheUserCutOff) {
+  ScriptedModel model(
+      {test::call("note", R"({"a":1})").call("note", R"({"b":2})"), test::say("Blue it is.")});
+  TestRun run(model);
+  SteeringQueue queue;
+  run.host.takeSteering = [&](SteeringBoundary boundary) -> Result<TakenSteering> {
+    return queue.take(boundary);
+  };
+  run.duringTool = [&]() -> Result<> {
+    EXPECT_TRUE(queue.add({.text = "No, blue."}));
+    queue.interrupt(true);
+    return fail(Error::Cancelled);
+  };
+  const TurnResult result =
+      agent::startTurn(run.host, run.options, {.prompt = {.text = "Paint it."}, .cancel = queue.open()});
+  EXPECT_EQ(result.answer, "Blue it is.");
+  EXPECT_EQ(model.request(1).toolResults(), std::vector<std::string>{"aborted by user"});
+}
+
 TEST(Turn, StopsAtOnceWhenCancelled) {
   ScriptedModel model(
       {test::say("Let me think").hang(), test::call("note", "{}").call("note", "{}"), test::say("Hi.")});

@@ -130,6 +130,7 @@ Result<ToolRunResult> dispatchCall(ToolContext& context, const ToolCall& call,
   result.output = TRY((*request)->run(context));
   result.displayText = context.displayText;
   result.modelNote = context.modelNote;
+  result.wholeFileRead = context.receipt && context.receipt->wholeContent;
   return result;
 }
 
