@@ -5,6 +5,7 @@
 #include "engine/base/paths.h"
 #include "engine/base/text.h"
 #include "engine/permissions/command_tables.h"
+#include "engine/permissions/file_scope.h"
 #include "engine/permissions/shell_words.h"
 #include "engine/shell/launch.h"
 #include "native/folders.h"
@@ -93,7 +94,8 @@ std::optional<RiskReason> scan(std::string_view text) {
 
 class Checker {
  public:
-  Checker(std::string_view folder, std::string_view workspace) : folder_(folder), workspace_(workspace) {}
+  Checker(std::string_view folder, std::span<const std::string> writable)
+      : folder_(folder), writable_(writable) {}
 
   // Nothing: a pipeline of programs that only read.
   std::optional<RiskReason> pipelineRisk(std::string_view command) const {
@@ -178,7 +180,7 @@ class Checker {
     return false;
   }
 
-  // Whether the search path finds this program in the workspace: the model may have written it.
+  // Whether the search path finds this program where the model may have written it.
   bool isReplaced(std::string_view program) const {
     const std::string_view path = env::get("PATH").value_or("");
     if (path.ends_with(':')) return true;  // the folder where the command runs
@@ -188,13 +190,13 @@ class Checker {
       const std::string file = paths::join({entry, program});
       if (!fs::exists(fs::here, file)) continue;
       const auto real = paths::realPath(file);
-      return !real || paths::containsPath(workspace_, *real);
+      return !real || liesInAny(writable_, *real);
     }
     return false;
   }
 
   std::string_view folder_;
-  std::string_view workspace_;
+  std::span<const std::string> writable_;
 };
 
 }  // namespace
@@ -203,8 +205,9 @@ std::string_view riskReasonName(RiskReason reason) {
   return reasonNames[static_cast<std::size_t>(reason)];
 }
 
-CommandCheck checkCommand(std::string_view command, std::string_view folder, std::string_view workspace) {
-  const Checker checker(folder, workspace);
+CommandCheck checkCommand(std::string_view command, std::string_view folder,
+                          std::span<const std::string> writable) {
+  const Checker checker(folder, writable);
   const auto risk = checker.pipelineRisk(command);
   if (!risk) return {.verdict = CommandCheck::Verdict::readOnly};
   if (risk != RiskReason::unsafeGit && checker.isKnownSafe(command))

@@ -2,6 +2,8 @@
 // byte is not one of them.
 #pragma once
 
+#include <span>
+#include <string>
 #include <string_view>
 
 namespace tarv::permissions {
@@ -36,8 +38,9 @@ struct CommandCheck {
   bool operator==(const CommandCheck&) const = default;
 };
 
-// `folder` is where the command would run. `workspace` is where the model may write unasked: a program found
+// `folder` is where the command would run. `writable` is where the model may write unasked: a program found
 // there is not the one that its name says.
-CommandCheck checkCommand(std::string_view command, std::string_view folder, std::string_view workspace);
+CommandCheck checkCommand(std::string_view command, std::string_view folder,
+                          std::span<const std::string> writable);
 
 }  // namespace tarv::permissions

@@ -58,10 +58,11 @@ class CommandCheckTest : public testing::Test {
                      std::string(more));
   }
   CommandCheck check(std::string_view command) const {
-    return checkCommand(command, folder.path(), folder.path());
+    return checkCommand(command, folder.path(), writable);
   }
 
   TestFolder folder;
+  const std::vector<std::string> writable{folder.path()};
   const std::vector<Line> lines = readTable();
 };
 
@@ -213,7 +214,7 @@ TEST_F(CommandCheckTest, GitDoesNotStartProgramsOfTheRepository) {
   // A folder that git takes for a repository of its own.
   (void)fs::makeDir(folder.folder(), "trap");
   folder.write("trap/HEAD", "ref: refs/heads/main\n");
-  EXPECT_EQ(checkCommand("git status", folder.path("trap"), folder.path()).reason, RiskReason::unsafeGit);
+  EXPECT_EQ(checkCommand("git status", folder.path("trap"), writable).reason, RiskReason::unsafeGit);
 }
 
 }  // namespace

@@ -59,6 +59,11 @@ std::optional<std::string_view> protectedPlace(std::string_view path, std::strin
   return std::nullopt;
 }
 
+bool liesInAny(std::span<const std::string> folders, std::string_view path) {
+  return std::ranges::any_of(folders,
+                             [&](const std::string& folder) { return paths::containsPath(folder, path); });
+}
+
 bool isSensitiveTarget(std::string_view path) {
   const std::string closed = std::string(path) + "/";
   return std::ranges::any_of(sensitiveRuns,

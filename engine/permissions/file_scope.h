@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -17,6 +18,8 @@ std::string rulePath(std::string_view workspace, std::string_view path);
 
 // Why no file tool writes there at all; nothing for ordinary places.
 std::optional<std::string_view> protectedPlace(std::string_view path, std::string_view controlDir);
+// Whether a path is one of the folders or lies below one.
+bool liesInAny(std::span<const std::string> folders, std::string_view path);
 // Files that make programs run: git hooks, shell start-up files. They are never covered by a folder's grant.
 bool isSensitiveTarget(std::string_view path);
 

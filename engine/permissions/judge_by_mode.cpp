@@ -14,8 +14,8 @@ constexpr std::string_view gitRefusal =
     "config names turned off, and plain git could start them. Inspect files with read_file, glob_files or "
     "grep_files, or ask the user to run git themselves.";
 
-std::optional<PermissionDecision> judgeCommand(const CallSubject& subject, std::string_view workspace,
-                                               bool automatic) {
+std::optional<PermissionDecision> judgeCommand(const CallSubject& subject,
+                                               std::span<const std::string> writable, bool automatic) {
   if (subject.rule.kind().starts_with("monitor:scheduled:")) return std::nullopt;
   if (const auto& request = subject.shell) {
     // Start-up files may have given a name another meaning.
@@ -23,7 +23,7 @@ std::optional<PermissionDecision> judgeCommand(const CallSubject& subject, std::
       return std::nullopt;
     if (request->profile && !automatic) return std::nullopt;
   }
-  const auto check = checkCommand(subject.command, subject.folder, workspace);
+  const auto check = checkCommand(subject.command, subject.folder, writable);
   using enum CommandCheck::Verdict;
   if (check.verdict == readOnly || (check.verdict == knownSafe && automatic))
     return allow(GrantSource::autoClassifier);
@@ -36,10 +36,10 @@ std::optional<PermissionDecision> judgeCommand(const CallSubject& subject, std::
 }  // namespace
 
 std::optional<PermissionDecision> judgeByMode(const ToolDef& tool, const CallSubject& subject,
-                                              std::string_view workspace, PermissionMode mode) {
+                                              std::span<const std::string> writable, PermissionMode mode) {
   const bool automatic = mode == PermissionMode::automatic;
   if (tool.kind == ToolKind::hostTool) return allow(GrantSource::host);
-  if (!subject.command.empty()) return judgeCommand(subject, workspace, automatic);
+  if (!subject.command.empty()) return judgeCommand(subject, writable, automatic);
   // What an approved command writes may be read, and the command ended.
   const bool observes =
       (subject.shell && subject.shell->chars.empty()) || (tool.name() == "monitor" && subject.grant.empty());

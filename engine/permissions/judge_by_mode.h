@@ -10,8 +10,8 @@
 
 namespace tarv::permissions {
 
-// Nothing: a person has to decide.
+// Nothing: a person has to decide. `writable` are the folders in which files change unasked.
 std::optional<PermissionDecision> judgeByMode(const ToolDef& tool, const CallSubject& subject,
-                                              std::string_view workspace, PermissionMode mode);
+                                              std::span<const std::string> writable, PermissionMode mode);
 
 }  // namespace tarv::permissions

@@ -77,7 +77,10 @@ PermissionSetup SessionPermissions::completed(PermissionSetup setup) {
   return setup;
 }
 
-SessionPermissions::SessionPermissions(PermissionSetup setup) : setup_(completed(std::move(setup))) {}
+SessionPermissions::SessionPermissions(PermissionSetup setup) : setup_(completed(std::move(setup))) {
+  if (!setup_.workspace.empty()) writable_.push_back(setup_.workspace);
+  writable_.insert(writable_.end(), setup_.addedFolders.begin(), setup_.addedFolders.end());
+}
 
 void SessionPermissions::remember(const SessionGrant& grant) {
   std::lock_guard lock(mutex_);
@@ -174,8 +177,7 @@ Result<PermissionDecision> SessionPermissions::judgeCall(const ToolCall& call, P
   if (rule == RuleAction::allow) return allow(GrantSource::configuredRule);
   if (!subject->readable) return allow(GrantSource::autoMode);
   if (!rule && tool) {
-    if (auto settled = permissions::judgeByMode(*tool, *subject, setup_.workspace, mode))
-      return std::move(*settled);
+    if (auto settled = permissions::judgeByMode(*tool, *subject, writable_, mode)) return std::move(*settled);
   }
 
   Question question{.kind = std::string(subject->rule.kind()),
@@ -246,10 +248,7 @@ Result<PermissionDecision> SessionPermissions::judgeChange(const ToolCall& call,
   const bool byRule = rule == RuleAction::ask || read == RuleAction::ask;
   if (rule == RuleAction::allow && !byRule) return allow(GrantSource::configuredRule);
 
-  const bool inside =
-      !target.outsideWorkspace || std::ranges::any_of(setup_.addedFolders, [&](const std::string& folder) {
-        return paths::containsPath(folder, path);
-      });
+  const bool inside = permissions::liesInAny(writable_, path);
   const bool sensitive = permissions::isSensitiveTarget(path);
   if (mode == PermissionMode::automatic && inside && !sensitive && !byRule)
     return allow(GrantSource::autoMode);

@@ -76,7 +76,8 @@ class SessionPermissions {
   bool granted(const Question& question) const;
 
   const PermissionSetup setup_;
-  mutable std::mutex mutex_;  // guards grants_
+  std::vector<std::string> writable_;  // the workspace and the added folders
+  mutable std::mutex mutex_;           // guards grants_
   std::vector<SessionGrant> grants_;
   std::mutex asking_;  // one question at a time: its answer may settle the next one
 };
