@@ -175,7 +175,12 @@ Result<PermissionDecision> SessionPermissions::judgeCall(const ToolCall& call, P
   if (rule == RuleAction::allow && !wholeSeen) rule = RuleAction::ask;
   if (rule == RuleAction::deny) return PermissionDecision{.outcome = PermissionOutcome::policyDenied};
   if (rule == RuleAction::allow) return allow(GrantSource::configuredRule);
-  if (!subject->readable) return allow(GrantSource::autoMode);
+  if (!subject
+           ->readable) {  // the tool has better words for it, but must not find a meaning where there is none
+    const bool known = call.name == "shell" || !tool->needsReview;
+    return known ? allow(GrantSource::autoMode)
+                 : failed(tools::failureText(Error::InvalidToolArguments, call)->text);
+  }
   if (!rule && tool) {
     if (auto settled = permissions::judgeByMode(*tool, *subject, writable_, mode)) return std::move(*settled);
   }
@@ -187,7 +192,8 @@ Result<PermissionDecision> SessionPermissions::judgeCall(const ToolCall& call, P
                     .forReview = !rule && mode == PermissionMode::automatic,
                     .describe = [&] { return permissions::describeApproval(call, tool, *subject); }};
   if (!subject->grant.empty()) question.scopes.push_back({question.kind, subject->grant});
-  if (subject->grant == call.name) question.coverage = "For this session covers every call of this tool.";
+  if (subject->grant == call.name)
+    question.coverage = "Allowing it for this session covers every call of this tool.";
   return settle(question, call);
 }
 
@@ -265,7 +271,7 @@ Result<PermissionDecision> SessionPermissions::judgeChange(const ToolCall& call,
         target.outsideWorkspace ? paths::parent(path).value_or("/") : setup_.workspace;
     scope = permissions::folderPattern(folder);
     question.coverage =
-        fmt::format("For this session covers every file below {}.", terminal::sanitized(folder));
+        fmt::format("Allowing it for this session covers every file below {}.", terminal::sanitized(folder));
   }
   question.scopes.push_back({"edit", std::move(scope)});
   return settle(question, call);
