@@ -54,9 +54,11 @@ ModelCallOutcome buildCallOutcome(ProviderBackend& backend, ModelCallRequest req
   reporter.tell(ModelCallEvent::Kind::started);
 
   note = {};
+  bool asked = false;
   request.admit = [&, ask = std::move(request.admit)]() -> Result<> {
-    if (std::exchange(note.admitted, true)) return fail(Error::ProviderAdmissionRepeated);
+    if (std::exchange(asked, true)) return fail(Error::ProviderAdmissionRepeated);
     if (ask) TRY(ask());
+    note.admitted = true;
     reporter.tell(ModelCallEvent::Kind::admitted);
     log::event(request.trace, "provider", "provider_admitted", "model={}", request.model.model);
     return {};
@@ -76,7 +78,7 @@ ModelCallOutcome buildCallOutcome(ProviderBackend& backend, ModelCallRequest req
     TRY(checkPrompt(request));
     ModelCallOutcome answer = backend.call(request, note);
     // An answer without a question asked is no answer.
-    if (answer && !note.admitted) return fail(Error::ProviderAdmissionMissing);
+    if (answer && !asked) return fail(Error::ProviderAdmissionMissing);
     return answer;
   }();
   reporter.tellEnd(outcome, cancelled() || (!outcome && outcome.error() == Error::Cancelled));

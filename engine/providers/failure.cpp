@@ -9,11 +9,6 @@ constexpr std::size_t maxDetails = 65536;
 constexpr std::size_t maxSecret = 16384;
 constexpr std::size_t maxErrorDepth = 64;
 
-const std::string* filledText(const json::Value& object, std::string_view name) {
-  const std::string* text = json::stringMember(object, name);
-  return text && !text->empty() ? text : nullptr;
-}
-
 const json::Value* memberObject(const json::Value& object, std::string_view name) {
   const json::Value* value = object.find(name);
   return value && value->object() ? value : nullptr;
@@ -42,6 +37,11 @@ void maskOne(std::string& text, std::string_view original, std::string_view secr
 }
 
 }  // namespace
+
+const std::string* filledText(const json::Value& object, std::string_view name) {
+  const std::string* text = json::stringMember(object, name);
+  return text && !text->empty() ? text : nullptr;
+}
 
 std::string_view errorKindName(ProviderErrorKind kind) {
   constexpr std::string_view names[] = {"invalid_request",   "unauthorized",  "forbidden",

@@ -23,6 +23,8 @@ struct ErrorCode {
   std::string_view code;
   const json::Value* object;  // where the code was found
 };
+// The member's text; null when it is no string or empty.
+const std::string* filledText(const json::Value& object, std::string_view name);
 // Looks through "error" and "providerError" and what they wrap.
 std::optional<ErrorCode> findErrorCode(const json::Value& root);
 

@@ -10,11 +10,6 @@
 namespace tarv::providers {
 namespace {
 
-const std::string* filledText(const json::Value& object, std::string_view name) {
-  const std::string* text = json::stringMember(object, name);
-  return text && !text->empty() ? text : nullptr;
-}
-
 // "Providers considered: one, two."
 std::string_view consideredProviders(std::string_view message) {
   constexpr std::string_view phrase = "Providers considered: ";

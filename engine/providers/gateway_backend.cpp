@@ -178,7 +178,8 @@ std::unique_ptr<ProviderBackend> makeBackend() {
 
 std::string notAnswering(std::string_view url) {
   const std::string& own = endpoint().baseUrl;
-  if (own.empty() || !url.starts_with(own)) return {};
+  const bool below = url.starts_with(own) && (url.size() == own.size() || url[own.size()] == '/');
+  if (own.empty() || !below) return {};
   const auto parts = net::parseUrlParts(own);
   return fmt::format("Gateway endpoint at {} is not answering",
                      parts ? parts->origin.substr(parts->scheme.size() + 3) : std::string_view(own));

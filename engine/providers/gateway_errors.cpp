@@ -9,11 +9,6 @@ namespace {
 constexpr std::size_t maxDetail = 600;
 constexpr std::size_t maxDetailDepth = 32;
 
-const std::string* filled(const json::Value& object, std::string_view name) {
-  const std::string* text = json::stringMember(object, name);
-  return text && !text->empty() ? text : nullptr;
-}
-
 std::optional<std::int64_t> errorStatus(const json::Value& part) {
   const json::Value* error = part.find("error");
   const json::Value* param = error ? error->find("param") : nullptr;
@@ -71,13 +66,13 @@ std::optional<StreamErrorClass> classOfCode(std::string_view code) {
 
 // "overloaded: busy", or what else the object says in words.
 std::string wordsOf(const json::Value& error, bool typeIsCode) {
-  const std::string* code = filled(error, "code");
-  if (!code && typeIsCode) code = filled(error, "type");
+  const std::string* code = providers::filledText(error, "code");
+  if (!code && typeIsCode) code = providers::filledText(error, "type");
   if (code && *code == "error") code = nullptr;
-  const std::string* message = filled(error, "message");
+  const std::string* message = providers::filledText(error, "message");
   if (code && message) return *code + ": " + *message;
   for (const std::string_view name : {"message", "detail", "details", "reason"}) {
-    if (const std::string* text = filled(error, name)) return "provider_error: " + *text;
+    if (const std::string* text = providers::filledText(error, name)) return "provider_error: " + *text;
   }
   return code ? *code : std::string();
 }
@@ -91,8 +86,9 @@ std::string wordsOfMember(const json::Value& part, std::string_view name) {
   }
   if (!error->object()) return {};
   const json::Value* nested = error->find("error");
-  std::string words =
-      nested && nested->object() && !filled(*error, "code") ? wordsOf(*nested, true) : std::string();
+  std::string words = nested && nested->object() && !providers::filledText(*error, "code")
+                          ? wordsOf(*nested, true)
+                          : std::string();
   if (words.empty()) words = wordsOf(*error, true);
   if (!words.empty()) return words;
   return json::valueNestsDeeperThan(*error, maxDetailDepth - 1) ? "provider_error" : json::toText(*error);
