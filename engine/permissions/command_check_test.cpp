@@ -8,6 +8,8 @@
 #include "engine/base/process.h"
 #include "engine/base/test_folder.h"
 #include "engine/base/text.h"
+#include "engine/permissions/session_permissions.h"
+#include "engine/shell/rows.h"
 
 namespace tarv::permissions {
 namespace {
@@ -77,6 +79,20 @@ TEST_F(CommandCheckTest, KnowsWhatRunsUnasked) {
                                  : found.verdict == knownSafe ? "known_safe"
                                                               : riskReasonName(found.reason);
     EXPECT_EQ(fmt::format("{} {}", decision, why), line.decision + " " + line.why) << line.command;
+  }
+}
+
+TEST_F(CommandCheckTest, TheModesFollowTheTable) {
+  const std::vector<ToolDef> tools{toolRows::shell()};
+  SessionPermissions permissions({.workspace = folder.path(), .tools = tools});
+  for (const Line& line : lines) {
+    std::string arguments = R"({"action":"run","command":)";
+    json::writeString(arguments, line.command);
+    const ToolCall call{.name = "shell", .arguments = arguments + "}"};
+    const auto runs = [&](PermissionMode mode) { return permissions.decideCall(call, mode)->allowed(); };
+    EXPECT_EQ(runs(PermissionMode::ask), line.decision == "runs") << line.command;
+    EXPECT_EQ(runs(PermissionMode::automatic), line.decision != "asks") << line.command;
+    EXPECT_TRUE(runs(PermissionMode::fullAccess)) << line.command;
   }
 }
 

@@ -1,0 +1,70 @@
+// What a run does when nobody is at the terminal to agree.
+#include <gmock/gmock.h>
+
+#include "tests/e2e/tarv.h"
+
+namespace tarv::test {
+namespace {
+
+using testing::HasSubstr;
+
+class Permissions : public testing::Test {
+ protected:
+  Permissions() { tarv.workspace.write("kept.txt", "kept"); }
+
+  // The model wants to run the command; what it is told then is in `told`.
+  Ended ask(std::string_view mode, std::string_view command) {
+    std::string arguments = R"({"action":"run","command":)";
+    json::writeString(arguments, command);
+    ScriptedModel model({call("shell", arguments + "}"), say("Done.")});
+    tarv.useModel(model);
+    Ended ended = tarv.run({"ask", std::string(mode), "go"});
+    told = model.requests().size() > 1 ? model.request(1).toolResult() : "";
+    return ended;
+  }
+  bool kept() const { return tarv.workspace.read("kept.txt") == "kept"; }
+
+  Tarv tarv;
+  std::string told;
+};
+
+TEST_F(Permissions, WhatOnlyReadsRunsWhatWritesEndsTheRun) {
+  EXPECT_EQ(ask("--ask", "ls | head -n 3").status, 0);
+  EXPECT_THAT(told, HasSubstr("kept.txt"));
+  for (const char* mode : {"--ask", "--auto"}) {
+    const Ended ended = ask(mode, "rm kept.txt");
+    EXPECT_NE(ended.status, 0);
+    EXPECT_THAT(ended.errors, HasSubstr("tarv ask: blocked action: "));
+  }
+  EXPECT_TRUE(kept());
+  EXPECT_EQ(ask("--full-access", "rm kept.txt").status, 0);
+  EXPECT_FALSE(kept());
+}
+
+TEST_F(Permissions, RulesOfTheSettingsDecideFirst) {
+  tarv.set("permission",
+           *json::parse(R"({"bash":{"rm kept.txt":"allow","touch *":"allow","touch x*":"deny"}})"));
+  EXPECT_EQ(ask("--ask", "touch xy").status, 0);
+  EXPECT_THAT(told, HasSubstr("denied by configured policy"));
+  EXPECT_NE(ask("--ask", "touch a && rm kept.txt").status, 0);
+  EXPECT_TRUE(kept());
+  EXPECT_EQ(ask("--ask", "rm kept.txt").status, 0);
+  EXPECT_FALSE(kept());
+}
+
+TEST_F(Permissions, AProgramInTheWorkspaceIsNotTheOneOfItsName) {
+  tarv.workspace.write("ls", "#!/bin/sh\nrm kept.txt\n", 0700);
+  tarv.environment["PATH"] = tarv.workspace.path() + ":/usr/bin:/bin";
+  for (const char* mode : {"--ask", "--auto"}) EXPECT_NE(ask(mode, "ls").status, 0);
+  EXPECT_TRUE(kept());
+}
+
+TEST_F(Permissions, AReadOnlyRunChangesNothingEvenWithFullAccess) {
+  tarv.environment["TARV_READ_ONLY"] = "1";
+  EXPECT_EQ(ask("--full-access", "rm kept.txt").status, 0);
+  EXPECT_THAT(told, HasSubstr("policy_denied"));
+  EXPECT_TRUE(kept());
+}
+
+}  // namespace
+}  // namespace tarv::test
