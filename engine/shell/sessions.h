@@ -28,8 +28,8 @@ struct StartRequest {
   std::vector<std::string> arguments;  // of the shell that runs it
   env::Map environment;
   std::optional<std::uint64_t> timeoutMs;
-  std::string outputFolder;         // of the session that keeps long outputs; empty: none does
-  std::size_t answerBytes = 16384;  // that each answer may have
+  std::string outputFolder;     // of the session that keeps long outputs; empty: none does
+  std::size_t answerBytes = 0;  // that each answer may have
 };
 
 // How long a call waits for a command. It returns early when the command ends, and soon after the user wrote

@@ -18,7 +18,8 @@ namespace tarv::shell {
 
 namespace {
 
-constexpr std::size_t maxAnswerBytes = 16384;
+// Whole answers of up to 16384 bytes reach the model as they are; notices come on top of this.
+constexpr std::size_t maxAnswerBytes = 16384 - 512;
 constexpr std::uint32_t minPollMs = 5000;
 
 // {"error":{"tool":"shell","code":…,"retryable":false}}

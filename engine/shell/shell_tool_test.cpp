@@ -155,6 +155,7 @@ TEST_F(ShellTool, NothingACommandStartedOutlivesItsStop) {
 }
 
 TEST_F(ShellTool, TimeOutIsTold) {
+  EXPECT_LE(run("yes; sleep 600", {{"timeout_ms", 300}}).text.size(), 16384u);
   ToolOutput output = run("echo partial; sleep 600", {{"timeout_ms", 300}});
   EXPECT_TRUE(output.failed);
   EXPECT_EQ(text(output, "error"), "TimeoutExpired");
