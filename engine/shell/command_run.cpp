@@ -2,6 +2,7 @@
 
 #include "engine/base/clock.h"
 #include "engine/base/trace.h"
+#include "engine/shell/test_hooks.h"
 
 namespace tarv::shell {
 
@@ -47,7 +48,9 @@ class Collection {
       terminate();
     }
     if (reason_ != EndReason::natural) endTheRest();
-    return {.status = status_.value_or(process::ExitStatus{process::ExitStatus::Kind::unknown, 0}),
+    if (testHooks::isSet("TARV_TEST_COMMAND_INDETERMINATE_AFTER_EXIT")) status_.reset();
+    incomplete_ |= testHooks::isSet("TARV_TEST_COMMAND_OUTPUT_INCOMPLETE_AFTER_EXIT");
+    return {.status = status_.value_or(process::ExitStatus{process::ExitStatus::Kind::indeterminate, 0}),
             .reason = reason_,
             .outputIncomplete = incomplete_};
   }

@@ -1,7 +1,5 @@
 // A command's whole output, recorded in the order in which it came and read back by its handle.
-//
-// A tape is the text "FXRPLY01", then pieces: a byte for the stream (0 output, 1 errors), the length in 8
-// bytes, lowest first, and the bytes.
+// The file is described in docs/formats/command-output.md.
 #pragma once
 
 #include <cstdint>

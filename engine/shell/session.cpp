@@ -2,10 +2,9 @@
 
 #include <fmt/format.h>
 
-#include <charconv>
-
 #include "engine/base/clock.h"
 #include "engine/base/trace.h"
+#include "engine/shell/test_hooks.h"
 
 namespace tarv::shell {
 
@@ -13,15 +12,6 @@ namespace {
 
 constexpr std::size_t unreadLimit = 65536;
 constexpr std::size_t maxShown = 1 << 20;
-
-// A time in milliseconds that tests make shorter.
-std::int64_t testHook(std::string_view name, std::int64_t least, std::int64_t usual) {
-  std::string_view text = env::get(name).value_or("");
-  std::int64_t value = 0;
-  auto read = std::from_chars(text.data(), text.data() + text.size(), value);
-  bool valid = read.ec == std::errc() && read.ptr == text.data() + text.size();
-  return valid && value >= least && value <= usual ? value : usual;
-}
 
 std::uint64_t since(std::int64_t moment) {
   return static_cast<std::uint64_t>(std::max<std::int64_t>(clock::monotonicMs() - moment, 0));
@@ -104,7 +94,7 @@ Session::Waited Session::waitFor(const Wait& wait, const CancelToken& preempted)
     Session& session;
     ~Listening() { session.listen({}); }
   } listening{*this};
-  std::int64_t graceMs = testHook("TARV_TEST_STEER_YIELD_GRACE_MS", 0, 1000);
+  std::int64_t graceMs = testHooks::milliseconds("TARV_TEST_STEER_YIELD_GRACE_MS", 0, 1000);
   std::int64_t start = clock::monotonicMs();
   std::int64_t end = start + wait.milliseconds;
   for (;;) {
@@ -154,8 +144,8 @@ SessionResult Session::takeUnread() {
   if (running) {
     result.runningMs = since(started_);
     result.quietMs = since(lastOutput_);
-    result.quiet = result.quietMs >=
-                   static_cast<std::uint64_t>(testHook("TARV_TEST_SHELL_QUIET_NOTICE_MS", 100, 120'000));
+    result.quiet = result.quietMs >= static_cast<std::uint64_t>(testHooks::milliseconds(
+                                         "TARV_TEST_SHELL_QUIET_NOTICE_MS", 100, 120'000));
   }
   return result;
 }

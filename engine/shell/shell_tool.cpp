@@ -64,7 +64,9 @@ class ShellCall final : public ToolRequest {
     }
     auto result = context.shellSessions->stop(request_.sessionId, request_.force);
     if (!result) return refusal(result.error());
-    bool failed = result->state == SessionResult::State::lost;
+    // Ending it is what was wanted, whatever its exit status.
+    bool failed = result->state == SessionResult::State::lost ||
+                  (result->end && result->end->kind == process::ExitStatus::Kind::indeterminate);
     return answer(context, *result, failed);
   }
 
