@@ -84,6 +84,10 @@ void AskOutput::line(std::string_view text) {
   writeLine(text);
 }
 
+void AskOutput::report(std::string_view lines) {
+  if (!tells(AskFormat::json)) line(text::trim(lines, "\n"));
+}
+
 void AskOutput::progress(std::string_view text) {
   if (showsProgress()) line(text);
 }

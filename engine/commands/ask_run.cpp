@@ -73,10 +73,12 @@ Result<> AskRun::run(AskResult& result) {
   } else if (!options_.noSave) {
     TRY(openNew());
   }
-  if (session_.session) result.sessionId = session_.session->id();
 
   AskTools tools(settings_, options_, addedFolders_, output_, cancel_);
-  tools.useSession(result.sessionId);
+  if (session_.session) {
+    result.sessionId = session_.session->id();
+    tools.useSession(result.sessionId);
+  }
   TurnHost host;
   fillHost(host, tools, result);
   fillSession(host);

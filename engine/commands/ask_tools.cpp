@@ -1,9 +1,9 @@
 #include "engine/commands/ask_tools.h"
 
-#include <fmt/format.h>
-
 #include "engine/base/display_text.h"
 #include "engine/base/env.h"
+#include "engine/base/home.h"
+#include "engine/permissions/blocked_action.h"
 #include "engine/permissions/session_permissions.h"
 #include "engine/shell/rows.h"
 #include "engine/shell/sessions.h"
@@ -14,26 +14,6 @@
 #include "engine/tools/rows.h"
 
 namespace tarv {
-namespace {
-
-bool isReadOnlyRun() {
-  return env::get("TARV_READ_ONLY") == "1";
-}
-
-// The configured rules; those of a read-only run come last, so that they decide.
-std::vector<PermissionRule> rulesOf(const LoadedSettings& settings) {
-  std::vector<PermissionRule> rules = settings.globalRules;
-  if (settings.workspaceRules)
-    rules.insert(rules.end(), settings.workspaceRules->begin(), settings.workspaceRules->end());
-  if (!isReadOnlyRun()) return rules;
-  for (const char* tool : {"edit", "bash", "shell", "terminal", "monitor", "subagent", "install_skill",
-                           "ask_user_question", "mcp_*"}) {
-    rules.push_back({tool, "*", RuleAction::deny});
-  }
-  return rules;
-}
-
-}  // namespace
 
 struct AskTools::State {
   State(const LoadedSettings& settings, const AskOptions& options,
@@ -44,12 +24,15 @@ struct AskTools::State {
         cancel(cancel),
         calls(output, tools, settings.workspace),
         permissions(
-            {.rules = rulesOf(settings),
+            {.rules = settings.workspaceRules.value_or(settings.globalRules),
              .workspace = settings.workspace,
              .addedFolders = addedFolders,
              .tools = tools,
-             .readOnly = isReadOnlyRun(),
+             .readOnly = env::get("TARV_READ_ONLY") == "1",
              .ask = [this](const ApprovalRequest& request, const ToolCall&) { return ask(request); }}) {
+    for (const ToolDef& tool : tools) {
+      if (!permissions.neverAllows(tool.name(), settings.permissionMode)) offered.push_back(tool);
+    }
     base.workspaceRoot = settings.workspace;
     base.addedFolders = addedFolders;
     base.tools = tools;
@@ -60,9 +43,7 @@ struct AskTools::State {
     base.reads = &reads;
     base.shellSessions = &shellSessions;
     base.output = [&output](OutputStream, std::string_view text) { output.toolText(text); };
-    base.progress = [&output](std::string_view line) {
-      if (output.showsProgress()) output.line(line);
-    };
+    base.progress = [&output](std::string_view line) { output.progress(line); };
     base.notice = [&output](std::string_view text) { output.notice("system", "neutral", std::string(text)); };
     base.approve = [this](const ApprovalRequest& request) { return ask(request); };
   }
@@ -82,6 +63,7 @@ struct AskTools::State {
                                    toolRows::shell()};
   AskCalls calls;
   SessionPermissions permissions;
+  std::vector<ToolDef> offered;  // to the model
   ReadRegistry reads;
   ShellSessionRegistry shellSessions;
   ToolContext base;
@@ -98,19 +80,7 @@ Result<ApprovalDecision> AskTools::State::ask(const ApprovalRequest& request) {
 Result<PermissionDecision> AskTools::State::settle(const ToolCall& call, PermissionMode mode,
                                                    Result<PermissionDecision> decision) {
   if (!decision || decision->outcome != PermissionOutcome::permissionRequired) return decision;
-  const bool byRule = decision->ruleAsks;
-  if (!output.tells(AskFormat::json)) {
-    output.line(byRule ? "tarv ask: a permission rule asks before this action, and tarv ask can't ask you"
-                       : "tarv ask: this action needs your approval, and tarv ask can't ask you");
-    output.line("tarv ask: blocked action: " + tools::describeCall(tools, call));
-    output.line(byRule ? "tarv ask: to allow it, approve it in an interactive tarv session, or add a narrow "
-                         "permission rule that allows it"
-                : mode == PermissionMode::automatic
-                    ? "tarv ask: the safety review needs a person to approve this action; approve it in an "
-                      "interactive tarv session, or add a narrow permission rule that allows it"
-                    : "tarv ask: rerun with --auto to let the safety review check this exact action, or "
-                      "approve it in an interactive tarv session");
-  }
+  output.report(permissions::blockedActionReport(*decision, mode, tools::describeCall(tools, call)));
   return fail(Error::NonInteractivePermissionRequired);
 }
 
@@ -152,12 +122,14 @@ bool AskTools::mayReadInstructions(std::string_view path) {
 }
 
 void AskTools::useSession(const std::string& id) {
+  const auto& home = state_->settings.userHome;
   state_->base.sessionId = id;
+  if (home) state_->base.sessionFolder = resolveHomeFolder(*home, {"terminal", id});
 }
 
 void AskTools::fill(TurnHost& host) {
   State& run = *state_;
-  host.tools = run.tools;
+  host.tools = run.offered;
   host.workspace = run.settings.workspace;
   host.permissionMode = [&run] { return run.settings.permissionMode; };
   host.toolAvailable = [&run](const ToolCall& call) {

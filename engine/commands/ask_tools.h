@@ -19,6 +19,7 @@ class AskTools {
 
   // Gives the host its tool table and everything that judges, runs, names and follows calls.
   void fill(TurnHost& host);
+  // They may keep things with the session.
   void useSession(const std::string& id);
 
   AskCalls& calls();
