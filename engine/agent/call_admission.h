@@ -21,7 +21,8 @@ class CallAdmission {
  public:
   explicit CallAdmission(const TurnHost& host) : host_(host) {}
 
-  // May ask the user, and wait for the answer. Errors: Cancelled once the turn is.
+  // May ask the user, and wait for the answer. Errors, which end the turn: Cancelled once it is,
+  // NonInteractivePermissionRequired.
   Result<Admission> admit(const PlannedCall& call, const CancelToken& cancel);
 
  private:

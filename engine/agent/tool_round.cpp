@@ -144,7 +144,13 @@ Result<> ToolRunner::keep(const PlannedCall& call, CallOutcome outcome, ToolRoun
 
 // What was known before the round ended is kept; the rest is told as not run.
 void ToolRunner::closeOpenCalls(ToolRound& round) {
-  const bool cancelled = round.error == Error::Cancelled;
+  const bool denied = round.error == Error::NonInteractivePermissionRequired;
+  const auto ended = [&](const PlannedCall& call) {
+    if (round.error == Error::Cancelled) return cancelledCall(call);
+    return CallOutcome::notRun(std::string(errorName(*round.error)),
+                               denied ? ToolOutcome::denied : ToolOutcome::failed,
+                               denied ? "Denied" : "Failed");
+  };
   for (; ended_ < calls_.size(); ++ended_) {
     const PlannedCall& call = calls_[ended_];
     if (call.call.providerExecuted)
@@ -152,8 +158,7 @@ void ToolRunner::closeOpenCalls(ToolRound& round) {
     else if (!call.rejection.empty())
       (void)keep(call, CallOutcome::notRun(call.rejection), round);
     else
-      tellEnd(call,
-              cancelled ? cancelledCall(call) : CallOutcome{.end = ToolOutcome::failed, .label = "Failed"});
+      tellEnd(call, ended(call));
   }
 }
 

@@ -134,6 +134,18 @@ std::string missingText(const CredentialRequest& request, const CredentialResolu
   return configuredText(request.connection);
 }
 
+std::string adviceForConnection(const ConfiguredProvider& connection) {
+  switch (connection.auth) {
+    case ConnectionAuth::bearer:
+      return fmt::format("Check the key in {}.", connection.authEnv);
+    case ConnectionAuth::command:
+      return "Check what the connection's sign-in command prints.";
+    case ConnectionAuth::none:
+      return fmt::format("tarv sends it no key: set the connection's auth in {}.", settings::fileLabel());
+  }
+  return {};
+}
+
 // A team's name as status lines may show it.
 bool isLabel(const std::optional<std::string>& text) {
   return text && !text->empty() && text->size() <= 128 &&
@@ -145,6 +157,32 @@ bool isPresent(CredentialKind kind) {
 }
 
 }  // namespace
+
+std::string adviceAfterRefusal(CredentialKind kind, const ConfiguredProvider* connection) {
+  switch (kind) {
+    case CredentialKind::quorvelOidcToken:
+      return "Check QUORVEL_OIDC_TOKEN.";
+    case CredentialKind::aiGatewayApiKey:
+      return "Check AI_GATEWAY_API_KEY.";
+    case CredentialKind::tarvLogin:
+      return "Run tarv login to sign in again.";
+    case CredentialKind::storedKey:
+      return "Run tarv login quorvel --api-key to store another key.";
+    case CredentialKind::chatgptSubscription:
+      return "Run tarv login codex to sign in again.";
+    case CredentialKind::grokSubscription:
+      return "Run tarv login grok to sign in again.";
+    case CredentialKind::geminiApiKey:
+      return "Check GEMINI_API_KEY.";
+    case CredentialKind::googleSubscription:
+      return "Run tarv login google to sign in again.";
+    case CredentialKind::hostManaged:
+      return "The host of this run manages its credential.";
+    case CredentialKind::configured:
+      break;
+  }
+  return connection ? adviceForConnection(*connection) : "";
+}
 
 std::optional<std::string> describeMissingCredential(const CredentialRequest& request,
                                                      const CredentialResolution& resolution) {

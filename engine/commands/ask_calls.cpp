@@ -74,7 +74,10 @@ void AskCalls::end(const ToolEvent& event) {
   }
   const std::int64_t now = clock::nowMs();
   if (output_.tells(AskFormat::events)) {
-    const std::string start = call.startTold ? "" : ask::writeToolStart(call.call, {}, call.startedAtMs);
+    const std::string start =
+        call.startTold
+            ? ""
+            : ask::writeToolStart({.id = call.call.id, .name = call.call.name}, {}, call.startedAtMs);
     output_.event(start + ask::writeToolEnd(call.call, event.outcome, event.text, call.startedAtMs, now));
   }
   if (!call.output) call.output = ToolOutput::failure(event.text);

@@ -70,6 +70,7 @@ void AskOutput::showAnswer(std::string_view text) {
 
 void AskOutput::showOut(std::string_view text) {
   if (!showsProgress() || text.empty()) return;
+  if (errorOpen_ && setup_.sharedTerminal) writeErr("\n");
   writeOut(text);
   answerOpen_ = !text.ends_with('\n');
 }
@@ -77,6 +78,7 @@ void AskOutput::showOut(std::string_view text) {
 void AskOutput::endAnswer() {
   const std::lock_guard lock(mutex_);
   if (answerOpen_) showOut("\n");
+  if (errorOpen_) writeErr("\n");
 }
 
 void AskOutput::line(std::string_view text) {

@@ -9,6 +9,7 @@
 #include "engine/agent/system_prompt.h"
 #include "engine/agent/turn.h"
 #include "engine/agent/turn_context.h"
+#include "engine/auth/status.h"
 #include "engine/base/display_text.h"
 #include "engine/base/env.h"
 #include "engine/base/error_text.h"
@@ -19,6 +20,7 @@
 #include "engine/config/value_words.h"
 #include "engine/config/workspace_dirs.h"
 #include "engine/net/http.h"
+#include "engine/providers/failure.h"
 #include "engine/providers/open_backend.h"
 #include "engine/providers/request_size.h"
 
@@ -255,9 +257,13 @@ void AskRun::fillHost(TurnHost& host, AskTools& tools, AskResult& result) {
     if (std::holds_alternative<event::RecoveryCleared>(event)) output_.clearRecovery();
   };
   host.showRecovery = [this](const ModelRecovery& recovery) { output_.recovery(recovery); };
-  host.providerError = [&result](int status, std::string_view, std::optional<CredentialKind> credential) {
-    if (status == 401 && credential) result.authFailure = AskAuthFailure{*credential, status};
-    return std::string();
+  host.providerError = [this, &result](int status, std::string_view said,
+                                       std::optional<CredentialKind> credential) -> std::string {
+    if (status != 401 || !credential) return {};
+    result.authFailure = AskAuthFailure{*credential, status};
+    const auto& connection = settings_.connection;
+    return fmt::format("{}. {}", providers::describeFailure(status, said, "API access denied"),
+                       auth::adviceAfterRefusal(*credential, connection ? &*connection : nullptr));
   };
   host.runtimeContext = [this]() -> Result<std::vector<std::string>> {
     return turnContext::runtimeContext({.workspace = settings_.workspace,

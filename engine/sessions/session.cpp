@@ -92,7 +92,9 @@ Result<std::unique_ptr<Session>> Session::open(std::shared_ptr<SessionStore> sto
 }
 
 Result<LoadedSession> Session::load() const {
-  return loadSession(TRY(journal_->source()), journal_->state());
+  LoadedSession loaded = TRY(loadSession(TRY(journal_->source()), journal_->state()));
+  loaded.workspace = journal_->workspace();
+  return loaded;
 }
 
 Result<> Session::openTurn() {

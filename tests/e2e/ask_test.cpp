@@ -1,20 +1,50 @@
 // tarv ask, as users and scripts run it.
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "engine/base/clock.h"
 #include "tests/e2e/tarv.h"
 
 namespace tarv::test {
 namespace {
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+constexpr std::string_view noPermission =
+    "tarv ask: this action needs your approval, and tarv ask can't ask you\n";
+
+json::Value parsed(const std::string& line) {
+  auto value = json::parse(line);
+  EXPECT_TRUE(value) << line;
+  return value ? std::move(*value) : json::Value();
+}
+
+std::string text(const json::Value& object, std::string_view name) {
+  const std::string* member = json::stringMember(object, name);
+  return member ? *member : "(none)";
+}
+
+std::vector<json::Value> lines(std::string_view output) {
+  std::vector<json::Value> values;
+  while (!output.empty()) {
+    const std::size_t end = output.find('\n');
+    values.push_back(parsed(std::string(output.substr(0, end))));
+    output.remove_prefix(end + 1);
+  }
+  return values;
+}
 
 TEST(Ask, AnswersOnStandardOutput) {
   for (Wire wire : {Wire::responses, Wire::messages, Wire::chatCompletions}) {
     ScriptedModel model({say("Hello, Ada.")});
     Tarv tarv;
     tarv.useModel(model, wire);
-    const Ended ended = tarv.run({"ask", "say hello to Ada"});
+    const Ended ended = tarv.run({"ask", "say hello", "to Ada"});
     EXPECT_EQ(ended.status, 0);
     EXPECT_EQ(ended.output, "Hello, Ada.\n");
     EXPECT_EQ(ended.errors, "");
+    EXPECT_THAT(model.request(0).body, HasSubstr("say hello to Ada"));
   }
 }
 
@@ -28,13 +58,200 @@ TEST(Ask, ReadsEditsRunsAndAnswers) {
   Tarv tarv;
   tarv.useModel(model);
   tarv.workspace.write("greet.sh", "echo Helo\n");
-  const Ended ended = tarv.run({"ask", "--full-access", "mend", "greet.sh"});
+  const Ended ended = tarv.run({"ask", "--full-access", "mend greet.sh"});
   EXPECT_EQ(ended.status, 0);
   EXPECT_EQ(ended.output, "I look.\n\nIt is mended.\n");
+  EXPECT_EQ(ended.errors,
+            "Full access enabled: tarv permission checks disabled\n"
+            "Reading greet.sh\nEditing greet.sh\nRunning sh greet.sh\nHello\n");
   EXPECT_EQ(tarv.workspace.read("greet.sh"), "echo Hello\n");
   ASSERT_EQ(model.requests().size(), 4u);
-  EXPECT_NE(model.request(1).toolResult().find("echo Helo"), std::string::npos);
-  EXPECT_NE(model.request(3).toolResult().find("Hello"), std::string::npos) << model.request(3).toolResult();
+  EXPECT_THAT(model.request(1).toolResult(), HasSubstr("echo Helo"));
+  EXPECT_THAT(model.request(3).toolResult(), HasSubstr("Hello"));
+}
+
+TEST(Ask, ScriptsReadOneObject) {
+  ScriptedModel model(
+      {call("shell", R"({"action":"run","command":"echo a; exit 3"})"), say("It failed.").usage(100, 7, 60)});
+  Tarv tarv;
+  tarv.useModel(model);
+  const Ended ended = tarv.run({"ask", "--full-access", "--json", "try it"});
+  EXPECT_EQ(ended.status, 0);
+  const json::Value result = parsed(ended.output);
+  EXPECT_EQ(text(result, "final_output"), "It failed.");
+  EXPECT_EQ(text(result, "resolved_provider"), "scripted");
+  EXPECT_EQ(json::toText(*result.find("usage")),
+            R"({"input_tokens":110,"output_tokens":12,"cache_read_tokens":60})");
+  const json::Value& shell = result.find("tool_calls")->array()->at(0);
+  EXPECT_EQ(text(shell, "status"), "error");
+  EXPECT_EQ(text(shell, "action"), "run");
+  EXPECT_EQ(json::toText(*shell.find("arguments")), R"({"action":"run","command":"echo a; exit 3"})");
+  EXPECT_EQ(json::toText(*shell.find("error")), R"({"category":"command_failed","code":"nonzero_exit"})");
+}
+
+TEST(Ask, ScriptsFollowTheRunLineByLine) {
+  ScriptedModel model(
+      {call("read_file", R"({"path":"a.txt"})").call("read_file", R"({"path":"none"})"), say("Read.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  tarv.workspace.write("a.txt", "A");
+  const Ended ended = tarv.run({"ask", "--stream-events", "--json", "--stream-events", "read it"});
+  EXPECT_EQ(ended.errors, "");
+  std::string order;
+  for (const json::Value& line : lines(ended.output)) {
+    order += text(line, "type") + " ";
+    if (text(line, "type") == "tool_start") order += text(line, "target") + " ";
+    if (text(line, "type") == "tool_end") order += text(line, "status") + " ";
+  }
+  EXPECT_EQ(order, "turn_start tool_start a.txt tool_start none tool_end completed tool_end failed result ");
+}
+
+TEST(Ask, AnActionThatNeedsAPersonEndsTheRun) {
+  const auto run = [](std::vector<std::string> flags) {
+    ScriptedModel model(
+        {say("I write.").call("write_file", R"({"path":"a.txt","content":"x"})"), say("Done.")});
+    Tarv tarv;
+    tarv.useModel(model);
+    flags.insert(flags.begin(), "ask");
+    flags.push_back("write it");
+    const Ended ended = tarv.run(flags);
+    EXPECT_EQ(ended.status, 1);
+    EXPECT_EQ(tarv.workspace.read("a.txt"), "(none)");
+    EXPECT_EQ(model.requests().size(), 1u);
+    return ended;
+  };
+  EXPECT_THAT(run({"--ask"}).errors, StartsWith(noPermission));
+  const json::Value result = parsed(run({"--ask", "--json"}).output);
+  EXPECT_EQ(text(result, "error"), "NonInteractivePermissionRequired");
+  EXPECT_EQ(text(result, "output"), "I write.");
+  EXPECT_TRUE(result.find("partial"));
+}
+
+TEST(Ask, GoesOnWithTheLastSession) {
+  ScriptedModel model({say("One."), say("Two."), say("Three."), say("Four.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  const json::Value first = parsed(tarv.run({"ask", "--json", "--model", "other", "first"}).output);
+  EXPECT_EQ(tarv.run({"ask", "--resume", "last", "second"}).output, "Two.\n");
+  EXPECT_THAT(model.request(1).body, HasSubstr("One."));
+  EXPECT_THAT(model.request(1).body, HasSubstr(R"("model":"other")"));
+
+  const std::string id = text(first, "session_id");
+  EXPECT_EQ(tarv.run({"ask", "--resume", id, "third"}).errors,
+            "working in " + tarv.workspace.path() + ", this session's folder\n");
+  EXPECT_THAT(model.request(2).body, HasSubstr("Two."));
+  EXPECT_EQ(tarv.run({"ask", "--no-save", "fourth"}).output, "Four.\n");
+  EXPECT_EQ(tarv.run({"ask", "--resume", "nothing", "fifth"}).status, 1);
+}
+
+TEST(Ask, CtrlCEndsItAtOnceAndTheSessionGoesOn) {
+  ScriptedModel model({silence(), call("shell", R"({"action":"run","command":"sleep 60"})"), say("Again.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  for (std::size_t calls = 1; calls <= 2; ++calls) {
+    const process::Child run =
+        tarv.start({"ask", "--full-access", calls == 1 ? "--quiet" : "--resume=last", "first"});
+    ASSERT_TRUE(within(10'000, [&] { return model.requests().size() == calls; }));
+    clock::sleepMs(200);
+    shell({"kill -INT $0", std::to_string(run.pid())});
+    const auto end = run.waitFor(2000);
+    ASSERT_TRUE(end);
+    EXPECT_EQ(end->code(), 130);
+  }
+  EXPECT_EQ(tarv.run({"ask", "--resume", "last", "second"}).output, "Again.\n");
+  EXPECT_THAT(model.request(2).body, HasSubstr("first"));
+}
+
+TEST(Ask, AReaderThatHasGoneEndsTheRun) {
+  ScriptedModel model({say("One.").call("read_file", R"({"path":"a"})").pause(std::chrono::milliseconds(300)),
+                       say("Two."), say("Three.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  process::Child run = tarv.start({"ask", "--ask", "hi"});
+  run.output().close();
+  EXPECT_EQ(run.wait().code(), 141);
+}
+
+TEST(Ask, ProvidersThatFailAreToldOfAndTriedAgain) {
+  struct Case {
+    std::vector<ModelAnswer> answers;
+    int status;
+    std::string output, errors;
+  };
+  const Case cases[] = {
+      {{failure(429, "{}").header("Retry-After", "0"), say("Late.")},
+       0,
+       "Late.\n",
+       "[notice] Rate limited · retrying"},
+      {{failure(500, "{}"), say("Late.")}, 0, "Late.\n", "[notice] Gateway error · retrying"},
+      {{failure(401, R"({"error":{"message":"bad key"}})")},
+       1,
+       "",
+       "tarv ask: API access denied · HTTP 401 · bad key. tarv sends it no key: set the connection's auth in "
+       "~/.tarv/settings.json.\n"},
+      {{say("Half").cut(), say("Whole.")}, 0, "Whole.\n", "[notice] Connection lost · retrying"},
+      {{silence(), say("Late.")}, 0, "Late.\n", "[notice] "},
+  };
+  for (const Case& c : cases) {
+    ScriptedModel model({});
+    for (const ModelAnswer& answer : c.answers) model.add(answer);
+    Tarv tarv;
+    tarv.useModel(model, Wire::responses, {{"timeouts", json::Object{{"first_response_ms", 1000}}}});
+    const Ended ended = tarv.run({"ask", "hello there, what is new?"});
+    EXPECT_EQ(ended.status, c.status);
+    EXPECT_THAT(ended.output, HasSubstr(c.output));
+    EXPECT_THAT(ended.errors, HasSubstr(c.errors));
+  }
+}
+
+TEST(Ask, ThePromptComesFromStandardInput) {
+  ScriptedModel model({say("Yes.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  EXPECT_EQ(tarv.run({"ask"}, " \n explain this \n").output, "Yes.\n");
+  EXPECT_THAT(model.request(0).body, HasSubstr("\"explain this\""));
+}
+
+TEST(Ask, MistakesAreToldInTheFormThatWasAskedFor) {
+  struct Case {
+    std::vector<std::string> arguments;
+    std::string input;
+    int status;
+    std::string message;
+  };
+  const Case cases[] = {
+      {{}, " \n", 2, "missing prompt"},
+      {{"--jsn", "x"}, "", 2, "unknown flag --jsn (did you mean --json?)"},
+      {{"--add-dir", "x"},
+       "",
+       2,
+       "unknown flag --add-dir; it goes before the command: tarv --add-dir <path> ask"},
+      {{"--resume-id", "x"}, "", 2, "--resume-id was removed; use --resume <id>"},
+      {{"--effort", "?", "x"}, "", 2, "invalid value for --effort: ?"},
+      {{"--timeout", "-5", "x"}, "", 2, "invalid value for --timeout: -5"},
+      {{"--permission-mode", "no", "x"}, "", 2, "--permission-mode accepts ask, auto, or full-access"},
+      {{"--resume", "/tmp", "x"}, "", 2, "/tmp is not a session folder in this profile"},
+      {{"--no-save", "--resume", "last", "x"}, "", 2, "--no-save cannot be used with --resume"},
+      {{}, std::string("\xff"), 1, "prompt must be valid UTF-8 and contain no NUL bytes"},
+      {{}, std::string((8u << 20) + 1, 'x'), 1, "prompt exceeds the local input safety limit"},
+  };
+  const Tarv tarv;
+  for (const Case& c : cases) {
+    std::vector<std::string> arguments{"ask"};
+    arguments.insert(arguments.end(), c.arguments.begin(), c.arguments.end());
+    const Ended ended = tarv.run(arguments, c.input);
+    EXPECT_EQ(ended.status, c.status);
+    EXPECT_EQ(ended.errors.substr(0, ended.errors.find('\n')), "tarv ask: " + c.message);
+    EXPECT_EQ(ended.errors.find("usage: tarv ask") != std::string::npos, c.status == 2);
+  }
+  const Ended ended = tarv.run({"ask", "--nonsense", "--json"});
+  EXPECT_EQ(ended.errors, "");
+  EXPECT_EQ(
+      ended.output,
+      R"({"output":"","final_output":"","exit_code":2,"model":"","resolved_provider":null,"session_id":"",)"
+      R"("steps":0,"tool_calls":[],"usage":{"input_tokens":null,"output_tokens":null},)"
+      R"("error":"InvalidAskArgs","notices":[]})"
+      "\n");
 }
 
 }  // namespace

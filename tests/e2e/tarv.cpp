@@ -2,7 +2,25 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/base/clock.h"
+
 namespace tarv::test {
+
+std::string shell(std::vector<std::string> arguments) {
+  process::RunOptions options;
+  options.arguments = {"/bin/sh", "-c"};
+  std::ranges::move(arguments, std::back_inserter(options.arguments));
+  return process::run(options)->output;
+}
+
+bool within(std::int64_t milliseconds, const std::function<bool()>& holds) {
+  for (std::int64_t end = clock::monotonicMs() + milliseconds; clock::monotonicMs() < end;
+       clock::sleepMs(20)) {
+    if (holds()) return true;
+  }
+  return holds();
+}
+
 // Stands beside this test program.
 std::string Tarv::program() {
   const auto own = native::ownExecutable();
@@ -32,7 +50,14 @@ Ended Tarv::run(std::vector<std::string> arguments, std::string input) const {
   return {result->end.code(), std::move(result->output), std::move(result->errorOutput)};
 }
 
-void Tarv::useModel(const ScriptedModel& model, Wire wire) {
+process::Child Tarv::start(std::vector<std::string> arguments) const {
+  arguments.insert(arguments.begin(), program());
+  return process::startChild(
+             {.arguments = std::move(arguments), .folder = workspace.path(), .environment = environment})
+      .value();
+}
+
+void Tarv::useModel(const ScriptedModel& model, Wire wire, json::Object more) {
   if (wire == Wire::gateway) {
     environment["TARV_TEST_GATEWAY_CHAT_URL"] = model.url() + "/v4/ai/language-model";
     environment["TARV_TEST_GATEWAY_MODELS_URL"] = model.url() + "/models";
@@ -42,9 +67,10 @@ void Tarv::useModel(const ScriptedModel& model, Wire wire) {
   const char* protocol = wire == Wire::responses  ? "openai-responses"
                          : wire == Wire::messages ? "anthropic-messages"
                                                   : "openai-chat-completions";
-  set("providers", json::Object{{"scripted", json::Object{{"protocol", protocol},
-                                                          {"base_url", model.url()},
-                                                          {"auth", json::Object{{"type", "none"}}}}}});
+  json::Object connection{
+      {"protocol", protocol}, {"base_url", model.url()}, {"auth", json::Object{{"type", "none"}}}};
+  std::ranges::move(more, std::back_inserter(connection));
+  set("providers", json::Object{{"scripted", std::move(connection)}});
   set("models", json::Object{{"scripted", "scripted"}});
   set("provider", "scripted");
 }

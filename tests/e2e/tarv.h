@@ -17,6 +17,11 @@ struct Ended {
   std::string errors;  // standard error
 };
 
+// Runs a line of shell commands; further arguments are $0, $1 ...
+std::string shell(std::vector<std::string> arguments);
+// Whether it comes true in time.
+bool within(std::int64_t milliseconds, const std::function<bool()>& holds);
+
 class Tarv {
  public:
   Tarv();
@@ -32,8 +37,12 @@ class Tarv {
   // In the workspace; the input is a pipe that ends after this text.
   Ended run(std::vector<std::string> arguments, std::string input = {}) const;
 
-  // Makes the scripted model the one that tarv asks, as a connection that speaks this wire form.
-  void useModel(const ScriptedModel& model, Wire wire = Wire::responses);
+  // Without waiting for its end. What it writes is for the caller to read.
+  process::Child start(std::vector<std::string> arguments) const;
+
+  // Makes the scripted model the one that tarv asks, as a connection that speaks this wire form. `more` are
+  // further members of its definition.
+  void useModel(const ScriptedModel& model, Wire wire = Wire::responses, json::Object more = {});
   // settings.json, next to what useModel has put there.
   void set(std::string_view key, json::Value value);
 
