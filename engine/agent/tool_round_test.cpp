@@ -129,7 +129,7 @@ TEST(ToolRound, RunsNothingThatWasNotAdmitted) {
   const ToolRound ended = round.run({call("1", "shell"), call("2", "shell")});
   EXPECT_EQ(ended.error, Error::NonInteractivePermissionRequired);
   EXPECT_EQ(round.ran.size(), 1u);
-  EXPECT_EQ(round.ends["2"], ToolOutcome::failed);
+  EXPECT_EQ(round.ends["2"], ToolOutcome::denied);
 }
 
 TEST(ToolRound, ACancelLeavesNoCallOpen) {
