@@ -63,8 +63,9 @@ float RoundRect::coverage(int px, int py) const {
   const float r = radius_[on_top ? (on_left ? 0 : 1) : (on_left ? 3 : 2)];
   const float dx = std::min(left, right), dy = std::min(top, bottom);
   if (r > 0 && dx < r && dy < r) {
-    const float away = std::sqrt((r - dx) * (r - dx) + (r - dy) * (r - dy));
-    return std::clamp(r - away + 0.5F, 0.0F, 1.0F);
+    const float square = (r - dx) * (r - dx) + (r - dy) * (r - dy);
+    if (square >= (r + 0.5F) * (r + 0.5F)) return 0;
+    return std::clamp(r - std::sqrt(square) + 0.5F, 0.0F, 1.0F);
   }
   // Thin shapes between two pixels cover a part of each.
   const auto along = [](float start, float end, int p) {
@@ -140,22 +141,26 @@ void fill_quad(Pixels to, const RasterClip& clip, Rect rect, const Quad& quad) {
 void draw_bitmap(Pixels to, const RasterClip& clip, const Bitmap& bitmap, int x, int y, std::uint32_t color) {
   const Box4 box = clip.box.intersection({x, y, x + bitmap.width, y + bitmap.height});
   const std::uint32_t ink = premultiplied(color), opacity = color >> 24;
+  const bool round = clip.round.is_set();
   for (int py = box.top; py < box.bottom; py++) {
     std::uint32_t* row = to.data + static_cast<std::ptrdiff_t>(py) * to.width;
     const std::ptrdiff_t start = static_cast<std::ptrdiff_t>(py - y) * bitmap.width - x;
+    const auto put = [&](int px, std::uint32_t source) {
+      blend(row[px], source, round ? clip.round.coverage(px, py) : 1);
+    };
+    if (!bitmap.colors.empty()) {
+      for (int px = box.left; px < box.right; px++)
+        put(px, scaled(bitmap.colors.data()[start + px], opacity));
+      continue;
+    }
     for (int px = box.left; px < box.right; px++) {
-      std::uint32_t source;
-      if (bitmap.colors.empty()) {
-        const std::uint32_t alpha = bitmap.alpha[static_cast<std::size_t>(start + px)];
-        if (alpha == 0) continue;
-        source = alpha == 255 ? ink : scaled(ink, alpha);
+      const std::uint32_t alpha = bitmap.alpha.data()[start + px];
+      if (alpha == 0) continue;
+      const std::uint32_t source = alpha == 255 ? ink : scaled(ink, alpha);
+      if (round) {
+        put(px, source);
       } else {
-        source = scaled(bitmap.colors[static_cast<std::size_t>(start + px)], opacity);
-      }
-      if (clip.round.is_set()) {
-        blend(row[px], source, clip.round.coverage(px, py));
-      } else {
-        blend(row[px], source);
+        row[px] = source + scaled(row[px], 255 - (source >> 24));
       }
     }
   }

@@ -13,7 +13,8 @@ namespace tarv::ui {
 
 namespace {
 
-constexpr int shifts = 4;  // places of a glyph within a pixel
+constexpr int shifts = 4;                   // places of a glyph within a pixel
+constexpr std::size_t most_glyphs = 20000;  // kept as pictures
 constexpr qint64 most_image_bytes = 256LL << 20;
 
 struct PlacedBitmap {
@@ -54,6 +55,7 @@ struct Surface::Parts {
   float scale = 1;
   std::vector<bool> pictures;  // by face: its glyphs are pictures, as those of emoji
   std::unordered_map<std::uint64_t, PlacedBitmap> glyphs;
+  std::array<std::pair<std::uint64_t, const PlacedBitmap*>, 4096> recent{};  // a quicker way to most of them
   std::unordered_map<std::string, Bitmap> icons;
   struct Scaled {
     std::weak_ptr<const RenderImage> source;
@@ -68,6 +70,11 @@ struct Surface::Parts {
   }
   Rect to_device(Rect r) const { return {r.x * scale, r.y * scale, r.width * scale, r.height * scale}; }
 
+  void forget_glyphs() {
+    glyphs.clear();
+    recent = {};
+  }
+
   bool has_pictures(std::uint32_t face) {
     while (pictures.size() <= face) {
       const QRawFont& font = faces.face(static_cast<std::uint32_t>(pictures.size()));
@@ -79,18 +86,25 @@ struct Surface::Parts {
   const PlacedBitmap& glyph(std::uint32_t face, std::uint32_t index, int shift) {
     const std::uint64_t key = static_cast<std::uint64_t>(face) << 34 |
                               static_cast<std::uint64_t>(index) << 2 | static_cast<std::uint64_t>(shift);
-    if (const auto found = glyphs.find(key); found != glyphs.end()) return found->second;
-    PlacedBitmap& out = glyphs[key];
+    auto& [known, drawn] = recent[(key ^ key >> 32) % recent.size()];
+    if (known == key && drawn) return *drawn;
+    if (glyphs.size() > most_glyphs) forget_glyphs();
+    const auto [found, is_new] = glyphs.try_emplace(key);
+    PlacedBitmap& out = found->second;
+    known = key;
+    drawn = &out;
+    if (!is_new) return out;
     const QRawFont& font = faces.face(face);
     const float moved = static_cast<float>(shift) / shifts;
     // Asking a font of pictures for an outline leaves Qt's copy of it in the wrong size.
     const QPainterPath path = has_pictures(face) ? QPainterPath() : font.pathForGlyph(index);
     const QRectF box = (path.isEmpty() ? font.boundingRect(index) : path.boundingRect());
     if (box.isEmpty()) return out;
-    out.left = static_cast<int>(std::floor(box.left() * scale + moved)) - 1;
-    out.top = static_cast<int>(std::floor(box.top() * scale)) - 1;
-    const int right = static_cast<int>(std::ceil(box.right() * scale + moved)) + 1;
-    const int bottom = static_cast<int>(std::ceil(box.bottom() * scale)) + 1;
+    const int margin = path.isEmpty() ? 1 : 0;
+    out.left = static_cast<int>(std::floor(box.left() * scale + moved)) - margin;
+    out.top = static_cast<int>(std::floor(box.top() * scale)) - margin;
+    const int right = static_cast<int>(std::ceil(box.right() * scale + moved)) + margin;
+    const int bottom = static_cast<int>(std::ceil(box.bottom() * scale)) + margin;
     QImage image(right - out.left, bottom - out.top, QImage::Format_ARGB32_Premultiplied);
     image.fill(Qt::transparent);
     QPainter painter(&image);
@@ -238,7 +252,7 @@ Surface::~Surface() = default;
 
 void Surface::resize(Size size, float scale) {
   if (scale != parts_->scale) {
-    parts_->glyphs.clear();
+    parts_->forget_glyphs();
     parts_->icons.clear();
   }
   parts_->scale = scale;
@@ -278,11 +292,23 @@ void Surface::paint(const Scene& scene, std::span<const Rect> damage, bool trans
     const Box4 dirty = box_of({rect.x - 1, rect.y - 1, rect.width + 2, rect.height + 2})
                            .intersection({0, 0, p.width, p.height});
     if (dirty.is_empty()) continue;
-    for (int y = dirty.top; y < dirty.bottom; y++) {
+    // What a later plain surface hides needs no painting.
+    const auto hides = [&](const Primitive& primitive) {
+      const auto* quad = std::get_if<Quad>(&primitive.shape);
+      if (!quad || quad->from >> 24 != 255 || quad->to >> 24 != 255 || quad->radius != std::array<float, 4>{})
+        return false;
+      const Box4 box = clip_of(primitive.bounds).intersection(clips[primitive.clip].box);
+      return !clips[primitive.clip].round.is_set() && box.left <= dirty.left && box.top <= dirty.top &&
+             box.right >= dirty.right && box.bottom >= dirty.bottom;
+    };
+    std::size_t first = scene.primitives.size();
+    while (first > 0 && !hides(scene.primitives[first - 1])) first--;
+    for (int y = dirty.top; first == 0 && y < dirty.bottom; y++) {
       std::uint32_t* row = p.pixels.data() + static_cast<std::ptrdiff_t>(y) * p.width;
       std::fill(row + dirty.left, row + dirty.right, transparent ? 0 : 0xFF000000);
     }
-    for (const Primitive& primitive : scene.primitives) {
+    for (std::size_t i = first > 0 ? first - 1 : 0; i < scene.primitives.size(); i++) {
+      const Primitive& primitive = scene.primitives[i];
       RasterClip clip{clips[primitive.clip].box.intersection(dirty), clips[primitive.clip].round};
       const Box4 box = box_of(primitive.bounds);
       if (clip.box.intersection({box.left - 1, box.top - 1, box.right + 1, box.bottom + 1}).is_empty())

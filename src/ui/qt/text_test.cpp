@@ -1,10 +1,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-
 #include "src/ui/painter.h"
-#include "src/ui/qt/qt.h"
+#include "src/ui/qt/test_session.h"
 
 // Qt and fontconfig keep what they read until the end.
 extern "C" const char* __lsan_default_suppressions() {
@@ -18,13 +16,6 @@ using testing::ElementsAre;
 
 class QtTextTest : public testing::Test {
  protected:
-  static void SetUpTestSuite() {
-    setenv("QT_QPA_PLATFORM", "offscreen", 1);
-    static int argc = 1;
-    static char name[] = "test";
-    static char* argv[] = {name, nullptr};
-    static QtSession session(argc, argv);
-  }
   std::unique_ptr<TextSystem> system = make_qt_text();
   Font font{.size = 13.5F};
 };

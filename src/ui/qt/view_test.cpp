@@ -1,0 +1,90 @@
+#include <gtest/gtest.h>
+
+#include <QGuiApplication>
+#include <QInputMethodEvent>
+#include <QWindow>
+
+#include "src/ui/action_table.h"
+#include "src/ui/qt/test_session.h"
+#include "src/ui/theme.h"
+
+namespace tarv::ui {
+namespace {
+
+// A real window of Qt's, on its platform without a display.
+class ViewTest : public testing::Test {
+ protected:
+  ViewTest() {
+    install_actions(app, "https://tarv.example");
+    app.set_global(theme::build_palette(theme::theme_named("dark")));
+    input = TextInput::create(app, "");
+    window = std::make_unique<ui::Window>(app, WindowOptions{.title = "test", .bounds = {0, 0, 300, 100}});
+    window->set_root(input);
+    window->focus(input.read().focus_handle());
+    native = QGuiApplication::topLevelWindows().front();
+    settle();
+  }
+  static void settle() {
+    for (int i = 0; i < 20; i++) {
+      QCoreApplication::processEvents();
+      std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    }
+  }
+  template <class Event>
+  void send(Event&& event) {
+    QCoreApplication::sendEvent(native, &event);
+    settle();
+  }
+  void press(int key, Qt::KeyboardModifiers held, const char* text) {
+    send(QKeyEvent(QEvent::KeyPress, key, held, text));
+    send(QKeyEvent(QEvent::KeyRelease, key, held, text));
+  }
+
+  std::unique_ptr<TextSystem> text = make_qt_text();
+  std::unique_ptr<Platform> platform = make_qt_platform("", *text);
+  App app{*platform, *text};
+  Entity<TextInput> input;
+  std::unique_ptr<ui::Window> window;
+  QWindow* native = nullptr;
+};
+
+TEST_F(ViewTest, KeysTypeMoveAndUseTheClipboard) {
+  press(Qt::Key_H, {}, "h");
+  press(Qt::Key_I, Qt::ShiftModifier, "I");
+  press(Qt::Key_At, Qt::ControlModifier | Qt::AltModifier, "@");  // AltGr
+  EXPECT_EQ(input.read().content(), "hI@");
+  press(Qt::Key_A, Qt::ControlModifier, "\x01");
+  press(Qt::Key_C, Qt::ControlModifier, "\x03");
+  press(Qt::Key_Right, {}, "");
+  press(Qt::Key_V, Qt::ControlModifier, "\x16");
+  EXPECT_EQ(input.read().content(), "hI@hI@");
+  press(Qt::Key_Backspace, Qt::ControlModifier, "\x7f");
+  EXPECT_EQ(input.read().content(), "hI@");
+}
+
+TEST_F(ViewTest, AnInputMethodSeesTheTextWithoutItsOwn) {
+  press(Qt::Key_A, {}, "a");
+  send(QInputMethodEvent("にほ", {{QInputMethodEvent::Cursor, 2, 1, {}}}));
+  EXPECT_EQ(input.read().content(), "aにほ");
+  QInputMethodQueryEvent query(Qt::ImSurroundingText | Qt::ImCursorPosition | Qt::ImCursorRectangle |
+                               Qt::ImEnabled);
+  QCoreApplication::sendEvent(native, &query);
+  EXPECT_TRUE(query.value(Qt::ImEnabled).toBool());
+  EXPECT_EQ(query.value(Qt::ImSurroundingText).toString(), "a");
+  EXPECT_EQ(query.value(Qt::ImCursorPosition).toInt(), 1);
+  EXPECT_GT(query.value(Qt::ImCursorRectangle).toRectF().x(), 5);
+  QInputMethodEvent commit;
+  commit.setCommitString("日本");
+  send(commit);
+  EXPECT_EQ(input.read().content(), "a日本");
+  EXPECT_FALSE(input.read().marked());
+}
+
+TEST_F(ViewTest, TheLastWindowEndsTheApplication) {
+  window->platform().close();
+  settle();
+  EXPECT_TRUE(app.has_quit());
+}
+
+}  // namespace
+}  // namespace tarv::ui
