@@ -1,5 +1,7 @@
 #include "engine/net/curl_library.h"
 
+#include <openssl/crypto.h>
+
 #include "engine/base/trace.h"
 #include "native/library.h"
 
@@ -31,7 +33,11 @@ std::unique_ptr<CurlLibrary> load() {
       find(library->listFree, "curl_slist_free_all") && find(library->urlNew, "curl_url") &&
       find(library->urlFree, "curl_url_cleanup") && find(library->urlSet, "curl_url_set") &&
       find(library->urlGet, "curl_url_get") && find(library->free, "curl_free");
-  if (!whole || library->globalInit(CURL_GLOBAL_ALL) != CURLE_OK) return nullptr;
+  if (!whole) return nullptr;
+  // Its TLS library shall not tidy up at the program's end, when other threads may still be using it.
+  decltype(&::OPENSSL_init_crypto) initTls = nullptr;
+  if (find(initTls, "OPENSSL_init_crypto")) initTls(OPENSSL_INIT_NO_ATEXIT, nullptr);
+  if (library->globalInit(CURL_GLOBAL_ALL) != CURLE_OK) return nullptr;
   return library;
 }
 

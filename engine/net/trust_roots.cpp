@@ -159,7 +159,7 @@ Result<TrustRoots> loadTrustRoots(std::string_view file) {
 
 Result<const TrustRoots*> trustRoots() {
   static std::mutex mutex;
-  static std::optional<TrustRoots> roots;
+  static auto& roots = *new std::optional<TrustRoots>;  // for threads that outlive main
   std::lock_guard lock(mutex);
   if (!roots) roots = TRY(loadTrustRoots(env::get("SSL_CERT_FILE").value_or("")));
   return &*roots;

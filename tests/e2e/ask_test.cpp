@@ -36,7 +36,7 @@ std::vector<json::Value> lines(std::string_view output) {
 }
 
 TEST(Ask, AnswersOnStandardOutput) {
-  for (Wire wire : {Wire::responses, Wire::messages, Wire::chatCompletions}) {
+  for (Wire wire : {Wire::responses, Wire::messages, Wire::chatCompletions, Wire::gateway}) {
     ScriptedModel model({say("Hello, Ada.")});
     Tarv tarv;
     tarv.useModel(model, wire);
