@@ -1,6 +1,7 @@
 #include "engine/agent/call_admission.h"
 
 #include "engine/agent/call_preparation.h"
+#include "engine/agent/call_targets.h"
 #include "engine/base/trace.h"
 #include "engine/conversation/tool_context.h"
 #include "engine/conversation/tool_error.h"
@@ -43,9 +44,11 @@ PermissionMode CallAdmission::mode() const {
 Result<Admission> CallAdmission::admit(const PlannedCall& planned, const CancelToken& cancel) {
   const ToolCall& call = planned.runs;
   TRY(checkCancelled(cancel));
-  if (!planned.rejection.empty()) return notRun(CallOutcome::notRun(planned.rejection));
+  if (planned.answer) return notRun(*planned.answer);
   if (!planned.tool)
     return notRun({.run = tools::unsupportedTool(host_.tools, call.name), .end = ToolOutcome::failed});
+  if (const auto problem = toolCalls::targetProblem(planned, host_.workspace); !problem.empty())
+    return notRun(CallOutcome::notRun(std::string(problem), ToolOutcome::denied));
   for (const auto* check : {&host_.admitTool, &host_.toolAvailable}) {
     if (!*check) continue;
     if (auto refusal = (*check)(call)) return notRun(CallOutcome::notRun(std::move(*refusal)));

@@ -1,5 +1,6 @@
 #include "engine/agent/call_preparation.h"
 
+#include "engine/agent/call_targets.h"
 #include "engine/agent/input_repair.h"
 #include "engine/base/json_shape.h"
 #include "engine/base/text.h"
@@ -86,7 +87,8 @@ std::vector<PlannedCall> prepare(std::vector<ToolCall> calls, const TurnHost& ho
     PlannedCall plan{.tool = ToolDef::find(host.tools, call.name)};
     if (!call.providerExecuted) {
       if (plan.tool) toolInput::repair(call, *plan.tool, context, model);
-      plan.rejection = rejectUnreadable(call);
+      if (auto error = rejectUnreadable(call); !error.empty())
+        plan.answer = CallOutcome::notRun(std::move(error));
     }
     plan.runs = toolbox::unwrapRunCall(call);
     const ToolDef* inner = ToolDef::find(host.tools, plan.runs.name);
@@ -94,8 +96,12 @@ std::vector<PlannedCall> prepare(std::vector<ToolCall> calls, const TurnHost& ho
       plan.tool = inner;
     else
       plan.runs = call;  // the toolbox knows what to say of it
-    if (!call.providerExecuted && plan.rejection.empty()) plan.rejection = askChecks(plan.runs, host, cancel);
+    if (!call.providerExecuted && !plan.answer) {
+      if (auto block = askChecks(plan.runs, host, cancel); !block.empty())
+        plan.answer = CallOutcome::notRun(std::move(block));
+    }
     plan.call = std::move(call);
+    if (!plan.call.providerExecuted) plan.targets = targetsOf(plan, host.workspace);
     planned.push_back(std::move(plan));
   }
   return planned;

@@ -3,18 +3,12 @@
 
 #include <string>
 
+#include "engine/agent/project_instructions.h"
 #include "engine/conversation/tool_def.h"
 #include "engine/conversation/tool_output.h"
 #include "engine/conversation/turn_events.h"
 
 namespace tarv {
-
-struct PlannedCall {
-  ToolCall call;                  // as the conversation holds it
-  ToolCall runs;                  // what it comes to: the tool behind a toolbox call
-  const ToolDef* tool = nullptr;  // of `runs`; null when this run has no such tool
-  std::string rejection;          // the result of a call that can't run as it is; else empty
-};
 
 struct CallOutcome {
   ToolRunResult run;
@@ -27,6 +21,14 @@ struct CallOutcome {
             .end = end,
             .label = std::move(label)};
   }
+};
+
+struct PlannedCall {
+  ToolCall call;                      // as the conversation holds it
+  ToolCall runs;                      // what it comes to: the tool behind a toolbox call
+  const ToolDef* tool = nullptr;      // of `runs`; null when this run has no such tool
+  std::vector<CallTarget> targets;    // as they were when the reply came
+  std::optional<CallOutcome> answer;  // of a call that can't run as it is
 };
 
 }  // namespace tarv

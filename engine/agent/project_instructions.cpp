@@ -166,7 +166,7 @@ class Assembler {
     return std::move(*file);
   }
 
-  void walkTarget(const ProjectInstructionRequest::Target& target) {
+  void walkTarget(const CallTarget& target) {
     const std::string folder = target.isFolder ? target.path : above(target.path);
     if (contains(request_.handledFolders, folder)) return;
     addOnce(out_.handledFolders, folder);

@@ -11,12 +11,15 @@
 
 namespace tarv {
 
-struct ProjectInstructionRequest {
-  struct Target {
-    std::string path;
-    bool isFolder = false;
-  };
+// What a tool call reaches.
+struct CallTarget {
+  std::string path;  // absolute
+  bool isFolder = false;
 
+  bool operator==(const CallTarget&) const = default;
+};
+
+struct ProjectInstructionRequest {
   std::string workspace;  // absolute
   RuleFileAccess access;
   ContextLimitSetting fileLimit;   // project_instruction_file_bytes
@@ -25,7 +28,7 @@ struct ProjectInstructionRequest {
   std::function<bool(std::string_view path, bool scoped)> mayUse;
 
   // For tool calls: what they reached, and the lists of earlier results of the session.
-  std::vector<Target> targets;
+  std::vector<CallTarget> targets;
   std::vector<std::string> loadedPaths;
   std::vector<std::string> handledFolders;
   std::vector<std::string> remindedPaths;

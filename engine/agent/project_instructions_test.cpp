@@ -33,7 +33,7 @@ class ProjectInstructionFiles : public testing::Test {
     return result.text.substr(result.text.find(end) + end.size());
   }
   // What tool calls get that reach these folders, with the lists of the calls before.
-  std::string call(std::vector<ProjectInstructionRequest::Target> targets) {
+  std::string call(std::vector<CallTarget> targets) {
     request.targets = std::move(targets);
     result = projectRules::loadForToolCall(request);
     for (auto [from, to] : {std::pair(&result.loadedPaths, &request.loadedPaths),

@@ -4,6 +4,7 @@
 #include "engine/agent/call_preparation.h"
 #include "engine/agent/call_report.h"
 #include "engine/agent/call_result.h"
+#include "engine/agent/call_targets.h"
 #include "engine/agent/turn.h"
 #include "engine/base/trace.h"
 #include "engine/conversation/tool_error.h"
@@ -25,13 +26,14 @@ CallOutcome providerOutcome(const ToolCall& call) {
 
 std::vector<ToolCall> ToolRunner::prepare(std::vector<ToolCall> calls, const CancelToken& cancel) {
   calls_ = toolCalls::prepare(std::move(calls), setup_.host, setup_.options.model.model, cancel);
+  rules_ = toolCalls::loadRules(calls_, setup_.host);
   std::vector<ToolCall> readable;
   for (const PlannedCall& planned : calls_) readable.push_back(planned.call);
   return readable;
 }
 
 ToolRound ToolRunner::run(const CancelToken& cancel) {
-  ToolRound round;
+  ToolRound round{.notes = std::move(rules_)};
   ended_ = 0;
   guards_.beginRound(calls_);
   while (ended_ < calls_.size() && !round.error) {
@@ -135,8 +137,7 @@ Result<> ToolRunner::keep(const PlannedCall& call, CallOutcome outcome, ToolRoun
   }
   round.usage.add(run.usage);
   if (run.wholeFileRead) round.wholeReads.push_back(call.call.id);
-  if (!run.modelNote.empty())
-    round.notes.push_back({.role = Role::user, .injected = true, .text = std::move(run.modelNote)});
+  if (!run.modelNote.empty()) round.notes.push_back(std::move(run.modelNote));
   tellEnd(call, outcome, result->displayOutput ? *result->displayOutput : result->output);
   round.results.push_back(std::move(*result));
   return outcome.fatal ? fail(*outcome.fatal) : Result<>();
@@ -155,8 +156,8 @@ void ToolRunner::closeOpenCalls(ToolRound& round) {
     const PlannedCall& call = calls_[ended_];
     if (call.call.providerExecuted)
       (void)keep(call, providerOutcome(call.call), round);
-    else if (!call.rejection.empty())
-      (void)keep(call, CallOutcome::notRun(call.rejection), round);
+    else if (call.answer)
+      (void)keep(call, *call.answer, round);
     else
       tellEnd(call, ended(call));
   }

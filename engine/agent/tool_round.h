@@ -29,7 +29,7 @@ struct ToolRound {
   // Of each call one result, in the order of the calls, also when it was refused or failed. When an error
   // ended the round, only of those that had ended before.
   std::vector<ToolResult> results;
-  std::vector<ModelMessage> notes;      // for the model, after the results
+  std::vector<std::string> notes;       // for the model, after the results
   std::vector<std::string> wholeReads;  // ids of calls that have shown the model a whole file
   TokenUsage usage;                     // of model calls that tools made
 
@@ -67,6 +67,7 @@ class ToolRunner {
   CallWorkers workers_;
   std::vector<PlannedCall> calls_;  // of the running round
   std::size_t ended_ = 0;           // of them, from the front
+  std::vector<std::string> rules_;  // that the model has to read before it goes on
 };
 
 }  // namespace tarv

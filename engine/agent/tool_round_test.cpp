@@ -3,7 +3,9 @@
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include "engine/agent/call_targets.h"
 #include "engine/agent/turn.h"
 #include "engine/base/test_folder.h"
 #include "engine/permissions/decision.h"
@@ -166,6 +168,41 @@ TEST(ToolRound, TellsWhatIsWrongWithArguments) {
     EXPECT_TRUE(result.results[0].output.contains(error)) << result.results[0].output;
     EXPECT_TRUE(round.ran.empty());
   }
+}
+
+// A link that leads elsewhere than when the model asked, and rules that it has not read.
+TEST(ToolRound, RunsNothingOnWhatIsNoLongerMeant) {
+  Round round;
+  for (const char* name : {"a", "b"}) ASSERT_TRUE(fs::makeDir(round.folder.folder(), name, 0700));
+  round.folder.write("a/secret", "1");
+  round.folder.write("b/secret", "2");
+  const std::string link = round.folder.path() + "/now";
+  const auto pointTo = [&](const char* place) {
+    ::unlink(link.c_str());
+    ASSERT_EQ(::symlink(place, link.c_str()), 0);
+  };
+  pointTo("a");
+  round.execute = [&](const ToolCall&) -> Result<ToolRunResult> {
+    pointTo("b");
+    return Round::answer("moved");
+  };
+  const ToolCall read = call("2", "read_file", R"({"path":"now/secret"})");
+  ToolRound result = round.run({call("1", "shell", R"({"action":"run","command":"mv"})"), read,
+                                call("3", "read_file", R"({"path":"made/meanwhile"})")});
+  EXPECT_EQ(round.ran, (std::vector<std::string>{"1", "3"}));
+  EXPECT_TRUE(result.results[1].output.starts_with("Not executed: the target of this call changed"));
+
+  round.folder.write("b/AGENTS.md", "Speak softly.");
+  ScopedRules rules(
+      {.workspace = round.folder.path(), .fileLimit = {.off = true}, .totalLimit = {.off = true}}, {});
+  round.host.projectRules = [&](const std::vector<CallTarget>& targets) { return rules.load(targets); };
+  result = round.run({read});
+  EXPECT_TRUE(result.results[0].output.starts_with("Scoped project instructions were added"));
+  EXPECT_EQ(result.results[0].displayOutput, "Reading project instructions before continuing: b/AGENTS.md");
+  EXPECT_EQ(round.ends["2"], ToolOutcome::deferred);
+  ASSERT_EQ(result.notes.size(), 1u);
+  EXPECT_TRUE(result.notes[0].contains("Speak softly.")) << result.notes[0];
+  EXPECT_EQ(outputs(round.run({read})), std::vector<std::string>{"moved"});
 }
 
 TEST(ToolRound, EndsATurnThatFailsInCircles) {

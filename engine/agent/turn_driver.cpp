@@ -104,8 +104,8 @@ Result<TurnDriver::MaybeEnding> TurnDriver::runTools(ModelReply reply, std::stri
   }
   if (round.error) forgetOpenCalls(round);
   for (const ToolResult& result : round.results) turn_.messages.push_back(history::toolMessage(result));
-  for (ModelMessage& note : round.notes) history::append(turn_.messages, std::move(note));
   if (!round.results.empty()) turn_.record.turn.steps.back().results = std::move(round.results);
+  for (std::string& note : round.notes) turn::addNote(turn_, std::move(note));
   if (round.error) return fail(*round.error);
 
   if (turn_.host.saveStep) TRY(turn_.host.saveStep(turn_.record));
