@@ -234,11 +234,14 @@ std::vector<std::string> AskRun::instructions(AskTools& tools) {
   if (!settings_.projectInstructions) return texts;
   using Kind = ContextLimitKind;
   const auto limit = [&](Kind kind) { return settings_.contextLimits[static_cast<std::size_t>(kind)]; };
-  ProjectInstructions rules = projectRules::loadForTurn(
-      {.workspace = settings_.workspace,
-       .fileLimit = limit(Kind::projectInstructionFile),
-       .totalLimit = limit(Kind::projectInstructionsTotal),
-       .mayUse = [&](std::string_view path, bool) { return tools.mayReadInstructions(path); }});
+  const ProjectInstructionRequest request{
+      .workspace = settings_.workspace,
+      .fileLimit = limit(Kind::projectInstructionFile),
+      .totalLimit = limit(Kind::projectInstructionsTotal),
+      .mayUse = [&tools](std::string_view path, bool) { return tools.mayReadInstructions(path); },
+      .mayReadOutside = [&tools](std::string_view path) { return tools.mayReadInstructions(path); }};
+  ProjectInstructions rules = projectRules::loadForTurn(request);
+  scopedRules_.emplace(request, rules);
   for (std::string& notice : rules.notices) output_.notice("system", "neutral", std::move(notice));
   if (!rules.text.empty()) texts.push_back(std::move(rules.text));
   return texts;
@@ -246,6 +249,10 @@ std::vector<std::string> AskRun::instructions(AskTools& tools) {
 
 void AskRun::fillHost(TurnHost& host, AskTools& tools, AskResult& result) {
   tools.fill(host);
+  if (settings_.projectInstructions)
+    host.projectRules = [this](const std::vector<CallTarget>& targets) {
+      return scopedRules_->load(targets);
+    };
   host.assistantOutput = [this](const AssistantOutput& output) { output_.answer(output); };
   host.notice = [this, seen = std::set<std::string, std::less<>>()](std::string_view text, NoticeLevel,
                                                                     bool once) mutable {

@@ -1,6 +1,7 @@
 // One run of `tarv ask`, from its options to its result: settings, session, the turn, and what became of it.
 #pragma once
 
+#include "engine/agent/call_targets.h"
 #include "engine/agent/run_settings.h"
 #include "engine/agent/turn.h"
 #include "engine/auth/command_auth.h"
@@ -47,6 +48,7 @@ class AskRun {
   CommandAuth tokens_;
   std::shared_ptr<ProviderBackend> provider_;
   ModelCatalog catalog_;
+  std::optional<ScopedRules> scopedRules_;
   sessions::RunSession session_;
   std::mutex cancelling_;  // guards the session against noteCancel
 };
