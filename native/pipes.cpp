@@ -55,6 +55,19 @@ Result<Pipe> makePipe() {
   return pipe;
 }
 
+void holdClosedStreams() {
+  for (int number : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
+    // Opened the wrong way round, so that reading or writing fails as before.
+    if (::fcntl(number, F_GETFD) < 0) ::open("/dev/null", number == STDIN_FILENO ? O_WRONLY : O_RDONLY);
+  }
+}
+
+void waitWritable(const Handle& handle) {
+  pollfd event{handle.fd(), POLLOUT, 0};
+  while (::poll(&event, 1, -1) < 0 && errno == EINTR) {
+  }
+}
+
 bool waitReadable(const Handle& handle, std::int64_t milliseconds, const CancelToken& cancel) {
   Deadline deadline(milliseconds);
   for (;;) {

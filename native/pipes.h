@@ -19,6 +19,11 @@ namespace tarv::native {
 // process. A child's own writes are not affected.
 void ignoreBrokenPipes();
 
+// The first thing in a process, before any file is opened: a standard stream that came closed keeps its
+// number, and still fails when used. Else the next file or socket would take the number, and the output with
+// it.
+void holdClosedStreams();
+
 struct Pipe {
   Handle read;
   Handle write;
@@ -29,6 +34,9 @@ Result<Pipe> makePipe();
 
 // Waits until the handle can be read (below zero: without limit). False when the time is up or on a cancel.
 bool waitReadable(const Handle& handle, std::int64_t milliseconds, const CancelToken& cancel = {});
+
+// Waits until the handle takes bytes again, or has lost its reader.
+void waitWritable(const Handle& handle);
 
 // Waits until one of them can be read or has ended; -1 stands for none. Bit 0 of the answer is the first one.
 // A negative time waits without limit.

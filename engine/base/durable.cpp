@@ -4,8 +4,8 @@
 
 #include "engine/base/env.h"
 #include "engine/base/io.h"
+#include "engine/base/paths.h"
 #include "engine/base/utf8.h"
-#include "native/paths.h"
 #include "native/random.h"
 
 namespace tarv::durable {
@@ -107,16 +107,18 @@ void removeTempFile(const fs::Folder& folder, std::string_view name) {
 
 Result<> replaceFileInPlace(std::string_view path, std::string_view bytes) {
   checkMutationHook();
-  std::string target(path);
+  // A link, often into a repository of settings, stays one: the file that it leads to is replaced, or made.
+  std::string target;
   std::optional<std::uint32_t> mode;
   if (auto info = io().statAt(fs::here, path, true)) {
-    // A link, often into a repository of settings, stays one: the file that it leads to is replaced.
+    if (info->isFolder()) return fail(Error::IsDir);
+    if (!info->isFile()) return fail(Error::DurablePathUnsafe);
+    if (info->readOnly()) return fail(Error::AccessDenied);
+    mode = info->mode;
     target = TRY(io().realPath(fs::here, path));
-    if (info->isFile()) {
-      if (info->readOnly()) return fail(Error::AccessDenied);
-      mode = info->mode;
-    }
-  } else if (info.error() != Error::FileNotFound) {
+  } else if (info.error() == Error::FileNotFound) {
+    target = TRY(paths::resolveMissingTail(paths::isAbsolute(path) ? path : paths::join({".", path})));
+  } else {
     return fail(info.error());
   }
   fs::Folder folder = TRY(io().open(fs::here, paths::parent(target).value_or("."), {.folder = true}));

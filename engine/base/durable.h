@@ -23,7 +23,7 @@ Result<> writeFileAtomic(const fs::Folder& folder, std::string_view name, std::s
                          const WriteOptions& options = {});
 
 // For files that the user edits: replaces the content and keeps the mode; a link stays and its target is
-// replaced.
+// replaced, or made. IsDir for a folder, DurablePathUnsafe for a pipe or device.
 Result<> replaceFileInPlace(std::string_view path, std::string_view bytes);
 
 // Opens a subfolder, made with mode 0700 when missing; one open to others is made private.

@@ -134,6 +134,15 @@ TEST(Durable, InPlaceKeepsModeAndLink) {
   EXPECT_EQ(test.read("script"), "new");
   EXPECT_EQ(fs::statPath(test.folder(), "script")->mode, 0755u);
   EXPECT_TRUE(fs::statPath(test.folder(), "link")->isLink());
+
+  ASSERT_TRUE(runtime::io().makeLink("later", test.folder(), "dangling"));
+  ASSERT_TRUE(replaceFileInPlace(test.path("dangling"), "made"));
+  EXPECT_TRUE(fs::statPath(test.folder(), "dangling")->isLink());
+  EXPECT_EQ(test.read("later"), "made");
+
+  ASSERT_TRUE(runtime::io().makeLink("/dev/null", test.folder(), "null"));
+  EXPECT_EQ(errorOf(replaceFileInPlace(test.path("null"), "x")), Error::DurablePathUnsafe);
+  EXPECT_EQ(errorOf(replaceFileInPlace(test.path(), "x")), Error::IsDir);
 }
 
 TEST(Durable, PrivateFoldersAreMadeOrMended) {

@@ -137,16 +137,23 @@ Result<> makeDir(const Folder& folder, std::string_view name, std::uint32_t mode
 }
 
 Result<> makePathRecursive(std::string_view path) {
-  auto make = [&]() -> Result<> {
-    auto made = io().makeFolder(here, path, 0777);
+  auto make = [](const Folder& folder, std::string_view name) -> Result<> {
+    auto made = io().makeFolder(folder, name, 0777);
     return made || made.error() == Error::PathAlreadyExists ? Result<>() : made;
   };
-  auto made = make();
+  auto made = make(here, path);
   if (made || made.error() != Error::FileNotFound) return made;
-  auto above = paths::parent(path);
-  if (!above) return made;
-  TRY(makePathRecursive(*above));
-  return make();
+  // Down from the top, one open folder after the other: no path is too deep for this.
+  Folder folder =
+      TRY(io().open(here, path.starts_with('/') ? "/" : ".", {.access = Access::pass, .folder = true}));
+  for (;;) {
+    path.remove_prefix(std::min(path.find_first_not_of('/'), path.size()));
+    std::string_view name = path.substr(0, path.find('/'));
+    path.remove_prefix(name.size());
+    if (name.empty()) return {};
+    TRY(make(folder, name));
+    folder = TRY(io().open(folder, name, {.access = Access::pass, .folder = true}));
+  }
 }
 
 Result<> renameEntry(const Folder& fromFolder, std::string_view from, const Folder& toFolder,

@@ -51,6 +51,10 @@ TEST(Files, ReadsNothingButFiles) {
 
 TEST(Files, NewFilesAndFolders) {
   TestFolder test;
+  std::string deep = test.path("deep");
+  for (int i = 0; i < 500; ++i) deep += "/eleven-byte";  // longer than one system call takes
+  ASSERT_TRUE(makePathRecursive(deep));
+  EXPECT_TRUE(exists(here, deep));
   ASSERT_TRUE(makePathRecursive(test.path("a/b/c")));
   ASSERT_TRUE(makePathRecursive(test.path("a/b/c")));
   ASSERT_TRUE(writeNewFile(test.path("a/b/c/file"), "x"));

@@ -3,6 +3,7 @@
 #include "engine/base/io.h"
 #include "engine/base/json.h"
 #include "engine/base/trace.h"
+#include "native/pipes.h"
 
 namespace tarv::output {
 
@@ -11,6 +12,10 @@ namespace {
 Result<> writeAll(const native::Handle& handle, std::string_view bytes) {
   while (!bytes.empty()) {
     auto written = runtime::io().write(handle, bytes);
+    if (!written && written.error() == Error::WouldBlock) {
+      native::waitWritable(handle);  // whoever shares the pipe or terminal has set it not to wait
+      continue;
+    }
     if (!written)
       return fail(written.error() == Error::BrokenPipe ? Error::OutputReaderGone : written.error());
     bytes.remove_prefix(*written);

@@ -119,6 +119,7 @@ void initFromEnvironment(std::string_view baseFolder) {
     if (!path->starts_with('/')) path = std::string(baseFolder) + '/' + *path;
   } else if (env::isTruthy(env::get("TARV_TRACE"))) {
     auto home = env::homeDir();
+    if (home) (void)HomeDir::open(*home, HomeDir::Access::own);  // a first run makes it, and makes it private
     path = home ? resolveHomeFolder(*home, {"logs", "trace.log"})
                 : fmt::format("/tmp/tarv-trace-{}.log", clock::nowMs());
   }

@@ -7,6 +7,7 @@
 #include <regex>
 
 #include "engine/base/files.h"
+#include "engine/base/io.h"
 #include "engine/base/output.h"
 
 namespace tarv {
@@ -64,6 +65,20 @@ TEST_F(TraceLog, NeedsARegularFile) {
   log::configure(path_, {}, true);
   EXPECT_TRUE(log::enabled());
   EXPECT_NE(testing::internal::GetCapturedStderr().find("[trace] "), std::string::npos);
+}
+
+TEST(Output, WaitsForASlowReader) {
+  struct : Io {
+    int refusals = 2;
+    Result<std::size_t> write(const native::Handle& file, std::string_view bytes) override {
+      if (refusals-- > 0) return fail(Error::WouldBlock);
+      return Io::write(file, bytes);
+    }
+  } io;
+  const runtime::UseIo use(io);
+  testing::internal::CaptureStdout();
+  EXPECT_TRUE(output::standardOutput().write("all of it"));
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), "all of it");
 }
 
 TEST(Output, PrintsAnErrorAsOneJsonLine) {

@@ -100,6 +100,7 @@ Result<int> run(Args args, output::Sink& out, output::Sink& err) {
 
 int engineMain(int argumentCount, char** arguments) {
   native::answerAsKeeper(argumentCount, arguments);
+  native::holdClosedStreams();
   native::ignoreBrokenPipes();
   env::remove("OSC7577_TOKEN");
 
