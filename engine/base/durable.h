@@ -27,7 +27,7 @@ Result<> writeFileAtomic(const fs::Folder& folder, std::string_view name, std::s
 Result<> replaceFileInPlace(std::string_view path, std::string_view bytes);
 
 // Opens a subfolder, made with mode 0700 when missing; one open to others is made private.
-// DurablePathUnsafe: it is a link or no folder.
+// DurablePathUnsafe: it is no folder. A link to one is followed: users move large stores to other disks.
 Result<fs::Folder> openPrivateDir(const fs::Folder& folder, std::string_view name);
 
 // Removes a leftover of a write that was cut off: a regular file with one hard link, nothing else.
