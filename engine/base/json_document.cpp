@@ -128,7 +128,9 @@ inline void Document::skipBlanks() {
 }
 
 Result<Field> Document::parse(std::string_view text, std::size_t depth) {
-  depth_ = depth;
+  // First of all, so that a hostile text costs no memory and the parser may call itself.
+  if (textNestsDeeperThan(text, depth)) return fail(Error::TooDeep);
+  if (text.size() > std::numeric_limits<std::uint32_t>::max()) return fail(Error::TooLarge);
   at_ = text.data();
   end_ = at_ + text.size();
   nodes_.clear();
@@ -136,17 +138,15 @@ Result<Field> Document::parse(std::string_view text, std::size_t depth) {
   decoded_.reserve(text.size());
   nodes_.reserve(text.size() / 16 + 8);
 
-  Error error = parseValue(0);
+  Error error = parseValue();
   skipBlanks();
   if (error == Error::None && at_ != end_) error = Error::SyntaxError;
   if (error == Error::None && !utf8::isValid(text)) error = Error::SyntaxError;
-  // A text that is both deep and broken counts as deep, wherever it breaks.
-  if (error == Error::SyntaxError && textNestsDeeperThan(text, depth)) error = Error::TooDeep;
   if (error != Error::None) return fail(error);
   return Field(nodes_.data());
 }
 
-Error Document::parseValue(std::size_t depth) {
+Error Document::parseValue() {
   skipBlanks();
   if (at_ == end_) return Error::SyntaxError;
   switch (*at_) {
@@ -154,7 +154,7 @@ Error Document::parseValue(std::size_t depth) {
       return parseString();
     case '{':
     case '[':
-      return depth == depth_ ? Error::TooDeep : parseContainer(depth + 1);
+      return parseContainer();
     case 't':
       return parseWord("true", Kind::boolean);
     case 'f':
@@ -166,7 +166,7 @@ Error Document::parseValue(std::size_t depth) {
   }
 }
 
-Error Document::parseContainer(std::size_t depth) {
+Error Document::parseContainer() {
   const char* start = at_++;
   const bool object = *start == '{';
   const char close = object ? '}' : ']';
@@ -182,7 +182,7 @@ Error Document::parseContainer(std::size_t depth) {
       skipBlanks();
       if (at_ == end_ || *at_++ != ':') return Error::SyntaxError;
     }
-    if (const Error error = parseValue(depth); error != Error::None) return error;
+    if (const Error error = parseValue(); error != Error::None) return error;
     skipBlanks();
     if (at_ == end_ || (*at_ != ',' && *at_ != close)) return Error::SyntaxError;
     more = *at_ == ',';

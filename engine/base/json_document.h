@@ -23,6 +23,7 @@ class Field {
   bool given() const { return node_ && node_->kind != Kind::null; }
   bool is(Kind kind) const { return node_ && node_->kind == kind; }
 
+  // Of several with one name the first.
   Field operator[](std::string_view name) const;
   std::optional<std::string_view> text() const;
   std::optional<bool> boolean() const;
@@ -105,14 +106,15 @@ class Document {
   explicit Document(Repeats repeats = Repeats::allowed) : repeats_(repeats) {}
 
   // One whole JSON text, which must stay while its fields are read. Memory is kept for the next one.
-  // Errors: TooDeep (more than `depth` levels), DuplicateField, SyntaxError.
+  // Errors: TooDeep (more than `depth` levels, refused before anything is allocated), DuplicateField,
+  // SyntaxError, TooLarge (4 GiB).
   Result<Field> parse(std::string_view text, std::size_t depth = maxDepth);
   // After an error: where it was found; the text's end when something is missing there.
   const char* stoppedAt() const { return at_; }
 
  private:
-  Error parseValue(std::size_t depth);
-  Error parseContainer(std::size_t depth);
+  Error parseValue();
+  Error parseContainer();
   Error parseString();
   Error parseNumber();
   Error parseWord(std::string_view word, Kind kind);
@@ -122,7 +124,6 @@ class Document {
   const Repeats repeats_;
   const char* at_ = nullptr;
   const char* end_ = nullptr;
-  std::size_t depth_ = maxDepth;
   std::vector<Field::Node> nodes_;
   std::string decoded_;  // the strings that had escapes; has room for the whole text, so it never moves
 };
