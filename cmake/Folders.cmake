@@ -8,8 +8,6 @@ target_precompile_headers(tarv_pch PRIVATE ${CMAKE_SOURCE_DIR}/native/std.h)
 file(SHA256 ${CMAKE_SOURCE_DIR}/native/std.h pch_sum)
 file(WRITE ${CMAKE_BINARY_DIR}/CMakeFiles/tarv_pch.dir/cmake_pch.hxx.gch.sum "${pch_sum} ${CMAKE_CXX_COMPILER_VERSION}")
 
-set(TARV_FLOORS "" CACHE INTERNAL "")
-
 function(tarv_target_name path out)
   string(REPLACE "/" "_" name ${path})
   set(${out} tarv_${name} PARENT_SCOPE)
@@ -38,7 +36,7 @@ function(tarv_folder path)
   endforeach()
   target_link_libraries(${target} ${scope} ${ARG_LIBS})
   list(JOIN ARG_DEPS " " allowed)
-  set(TARV_FLOORS "${TARV_FLOORS}${path}: ${allowed}\n" CACHE INTERNAL "")
+  set_property(GLOBAL APPEND_STRING PROPERTY TARV_FLOORS "${path}: ${allowed}\n")
 
   if(TARV_CHECK AND tests)
     add_executable(${target}_test ${tests})

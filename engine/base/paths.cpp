@@ -128,7 +128,10 @@ Result<std::optional<std::string>> readLinkTarget(std::string_view path) {
   std::string target = TRY(io().readLink(native::currentFolder, path));
   auto folder = parent(path);
   if (!folder) return fail(Error::PathOutsideWorkspace);
-  return resolve({*folder, target});
+  if (!isAbsolute(target)) target = join({*folder, target});
+  // ".." goes up from where a link before it leads, so that the system must follow what exists.
+  auto existing = nearestExisting(target, [](std::string_view) { return Result<>(); });
+  return existing ? resolve({join({existing->real, existing->missing})}) : resolve({target});
 }
 
 Result<native::Handle> checkPathComponents(std::string_view path) {

@@ -47,6 +47,7 @@ class ToolPaths : public testing::Test {
     link("../outside", "root/out");
     link("src", "root/in");
     link("../outside/new", "root/dangling-out");
+    link("out/../new", "root/dangling-round");  // as text it would stay inside
     link("src/new", "root/dangling-in");
     for (int i = 0; i < 17; ++i) link("chain" + std::to_string(i), "root/chain" + std::to_string(i + 1));
   }
@@ -82,7 +83,7 @@ TEST_F(ToolPaths, MissingPathsStayInsideToo) {
   EXPECT_EQ(resolved("in/new", true), "root/src/new");
   EXPECT_EQ(resolved("dangling-in", true), "root/dangling-in");
   EXPECT_EQ(resolved("chain16", true), "root/chain16");
-  for (auto path : {"out/new", "dangling-out", "dangling-out/x", "../new", "chain17"}) {
+  for (auto path : {"out/new", "dangling-out", "dangling-round", "dangling-out/x", "../new", "chain17"}) {
     EXPECT_EQ(resolved(path, true), "PathOutsideWorkspace") << path;
   }
   EXPECT_EQ(resolved("file/new", true), "NotDir");
