@@ -30,7 +30,6 @@ class ImageCatalog;
 class McpToolbox;
 class MonitorRegistry;
 class ReadRegistry;
-class SavedResults;
 class ShellSessionRegistry;
 class SkillCatalog;
 class SubagentService;
@@ -94,9 +93,12 @@ struct ToolContext {
   std::function<void(std::string_view)> notice;
   std::function<Result<ToolOutput>(const ToolCall&)> runHostTool;  // a tool that the desktop carries out
 
+  // What the session has saved under a name; BlobNotFound when there is no such thing. Empty: it saves
+  // nothing.
+  std::function<Result<std::string>(std::string_view name)> readSaved;
+
   // Null where the run has none.
   ReadRegistry* reads = nullptr;
-  SavedResults* savedResults = nullptr;
   ImageCatalog* images = nullptr;
   ShellSessionRegistry* shellSessions = nullptr;
   MonitorRegistry* monitors = nullptr;

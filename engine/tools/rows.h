@@ -12,6 +12,8 @@ ParsedCall parseReadFile(ToolContext& context, std::string_view arguments);
 ParsedCall parseWriteFile(ToolContext& context, std::string_view arguments);
 ParsedCall parseEditFile(ToolContext& context, std::string_view arguments);
 ParsedCall parseFolderTree(ToolContext& context, std::string_view arguments);
+ParsedCall parseReadToolResult(ToolContext& context, std::string_view arguments);
+std::optional<ActivityLabels> describeReadToolResult(const json::Value& arguments);
 
 }  // namespace tarv::tools
 
@@ -82,6 +84,16 @@ inline constexpr ToolDef folderTree{
     .summaryField = SummaryField::path,
     .subjectKind = SubjectKind::searchRoot,
     .parse = tools::parseFolderTree,
+};
+inline constexpr ToolDef readToolResult{
+    .text = &toolTexts::readToolResult,
+    .subjectLabel = "saved output",
+    .present = "Reading",
+    .past = "Read",
+    .kind = ToolKind::savedResult,
+    .internal = true,
+    .parse = tools::parseReadToolResult,
+    .describe = tools::describeReadToolResult,
 };
 
 }  // namespace tarv::toolRows

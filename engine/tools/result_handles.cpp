@@ -1,0 +1,60 @@
+#include "engine/tools/result_handles.h"
+
+#include <fmt/format.h>
+
+#include <charconv>
+
+#include "engine/base/display_text.h"
+#include "engine/base/text.h"
+#include "engine/shell/replay_text.h"
+
+namespace tarv::resultHandles {
+namespace {
+
+constexpr std::string_view letters = "TMLP";
+
+}  // namespace
+
+std::optional<Record> parseRecord(std::string_view id) {
+  const std::size_t letter = id.empty() ? letters.npos : letters.find(text::toUpper(id[0]));
+  Record record;
+  if (letter == letters.npos) return std::nullopt;
+  const auto [end, error] = std::from_chars(id.data() + 1, id.data() + id.size(), record.number);
+  if (error != std::errc() || end != id.data() + id.size() || record.number == 0) return std::nullopt;
+  record.kind = static_cast<RecordKind>(letter);
+  return record;
+}
+
+std::string recordName(const Record& record) {
+  return fmt::format("compacted-{}{}.txt", letters[static_cast<std::size_t>(record.kind)], record.number);
+}
+
+std::optional<Handle> parse(std::string_view written) {
+  written = text::trim(written);
+  if (written.empty()) return std::nullopt;
+  if (const auto record = parseRecord(written)) return Handle{Handle::Kind::record, recordName(*record)};
+  if (commandReplay::isHandle(written)) return Handle{Handle::Kind::command, std::string(written)};
+  Handle handle{.name = std::string(written)};
+  if (written.starts_with("image-result-")) handle.kind = Handle::Kind::images;
+  const bool saved = handle.kind == Handle::Kind::images || written.starts_with("result-");
+  if (saved && !written.contains('.')) handle.name += ".txt";
+  return handle;
+}
+
+std::string readTitle(const json::Value& arguments, std::string_view source) {
+  constexpr std::size_t longestQuery = 60;
+  const std::string* written = json::stringMember(arguments, "handle");
+  const std::string* query = json::stringMember(arguments, "query");
+  const auto handle = written && !arguments.find("search") ? parse(*written) : std::nullopt;
+  if (!handle || handle->kind == Handle::Kind::images) return {};
+  if (handle->kind == Handle::Kind::record) {
+    constexpr std::string_view titles[] = {"earlier tool call", "earlier turn", "earlier compaction",
+                                           "earlier compaction"};
+    return std::string(titles[static_cast<std::size_t>(parseRecord(text::trim(*written))->kind)]);
+  }
+  if (!query || query->empty()) return source.empty() ? "" : fmt::format("more output from {}", source);
+  if (source.empty()) source = handle->kind == Handle::Kind::command ? "command" : "saved";
+  return fmt::format("{} output for \"{}\"", source, text::truncateWithEllipsis(*query, longestQuery));
+}
+
+}  // namespace tarv::resultHandles
