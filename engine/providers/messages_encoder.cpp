@@ -1,3 +1,4 @@
+#include "engine/base/text.h"
 #include "engine/conversation/tool_schema.h"
 #include "engine/providers/messages.h"
 
@@ -26,6 +27,11 @@ Result<json::Value> parseThinkingReplay(std::string_view parts) {
     if (!thinking && !redacted) return fail(Error::InvalidProviderState);
   }
   return std::move(*replay);
+}
+
+// The API refuses a whole conversation for one text of blanks, and models do answer "\n\n" before a call.
+bool isBlank(std::string_view text) {
+  return text::trim(text).empty();
 }
 
 class Encoder {
@@ -89,21 +95,21 @@ Result<> Encoder::open(Role role) {
 
 Result<> Encoder::writeUser(const ModelMessage& message) {
   const auto images = TRY(messageImages(message, request_, messages_));
-  if (message.text.empty() && images.empty()) return {};
+  if (isBlank(message.text) && images.empty()) return {};
   TRY(open(Role::user));
-  if (!message.text.empty()) writeText(message.text);
+  if (!isBlank(message.text)) writeText(message.text);
   for (const WireImage& image : images) writeImage(image.mediaType, image.base64);
   return {};
 }
 
 Result<> Encoder::writeAssistant(const ModelMessage& message) {
-  if (!message.replay && message.text.empty() && message.calls.empty()) return {};
+  if (!message.replay && isBlank(message.text) && message.calls.empty()) return {};
   TRY(open(Role::assistant));
   if (message.replay) {
     const json::Value blocks = TRY(parseThinkingReplay(message.replay->parts));
     for (const json::Value& block : *blocks.array()) w_.value(block);
   }
-  if (!message.text.empty()) writeText(message.text);
+  if (!isBlank(message.text)) writeText(message.text);
   for (const ToolCall& call : message.calls) {
     w_.beginObject().member("type", "tool_use").member("id", ids_[call.id]).member("name", call.name);
     w_.key("input").raw(call.arguments).endObject();
@@ -119,7 +125,7 @@ Result<> Encoder::writeToolResult(const ModelMessage& message) {
     w_.value(message.text);
   } else {
     w_.beginArray();
-    if (!message.text.empty()) writeText(message.text);
+    if (!isBlank(message.text)) writeText(message.text);
     for (const ToolImage& image : images) writeImage(image.mediaType, image.base64 ? *image.base64 : "");
     w_.endArray();
   }

@@ -177,6 +177,18 @@ TEST(Requests, KeepReasoningFromOthers) {
   }
 }
 
+TEST(Requests, SpareTheMessagesApiTextsOfBlanks) {
+  ModelCallRequest request = asking("Q");
+  answer(request, {{.id = "a", .name = "read", .arguments = "{}"}}, "", "\n\n");
+  result(request, "a", "", false, false);
+  answer(request, {}, "", " ");
+  const std::string body = bodyOf(anthropicMessages::encodeRequest(request, {}));
+  EXPECT_TRUE(body.ends_with(
+      R"({"role":"assistant","content":[{"type":"tool_use","id":"a","name":"read","input":{}}]},)"
+      R"({"role":"user","content":[{"type":"tool_result","tool_use_id":"a","content":""}]}]})"))
+      << body;
+}
+
 TEST(Requests, AreRefusedBeforeTheyAreSent) {
   using Change = std::function<void(ModelCallRequest&)>;
   const auto call = [](std::string id, std::string name, std::string arguments) {
