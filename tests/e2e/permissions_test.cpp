@@ -62,7 +62,7 @@ TEST_F(Permissions, AProgramInTheWorkspaceIsNotTheOneOfItsName) {
 TEST_F(Permissions, AReadOnlyRunChangesNothingEvenWithFullAccess) {
   tarv.environment["TARV_READ_ONLY"] = "1";
   EXPECT_EQ(ask("--full-access", "rm kept.txt").status, 0);
-  EXPECT_THAT(told, HasSubstr("policy_denied"));
+  EXPECT_THAT(told, HasSubstr("Unsupported tool: shell"));  // the model is not even offered it
   EXPECT_TRUE(kept());
 }
 
