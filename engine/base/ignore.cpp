@@ -36,7 +36,8 @@ RuleSet::RuleSet(std::string_view base, std::string_view text, bool ignoreCase)
 
   for (int i = 0; i < static_cast<int>(rules_.size()); ++i) {
     const Rule& rule = rules_[static_cast<std::size_t>(i)];
-    const bool extension = rule.shape == Shape::nameEnd && extensionOf(rule.text) == rule.text;
+    const bool extension =
+        rule.shape == Shape::nameEnd && !rule.text.empty() && extensionOf(rule.text) == rule.text;
     if (ignoreCase || (rule.shape != Shape::name && !extension)) {
       others_.push_back(i);
       continue;

@@ -65,7 +65,7 @@ class ReadFile : public ToolRequest {
     auto content = readStart(*real);
     if (!content) return failure(*real, content.error());
     const std::string shownPath = toolPaths::displayPath(context.workspaceRoot, *real);
-    if (!utf8::isValid(content->bytes)) return showBinary(context, shownPath, *content);
+    if (!text::isValidUtf8(content->bytes)) return showBinary(context, shownPath, *content);
 
     window.count = std::min<std::uint64_t>(window.count, context.limits.readLines);
     window.lineBytes = context.limits.lineBytes;

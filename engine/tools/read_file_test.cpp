@@ -39,6 +39,7 @@ TEST_F(ReadFileTest, ShowsAWindowAndWhatIsLeft) {
   folder.write("crlf", "a\r\nb");
   folder.write("long", "é" + std::string(2000, 'x') + "é\n");
   folder.write("binary", "\xff\0x"s);
+  folder.write("nul", "a\0b"s);
   const std::pair<std::string_view, std::string> cases[] = {
       {R"({"path":"f","start_line":8,"line_count":3})",
        "<path>f</path>\n<content>\n8 \tline\n9 \tline\n10\tline\n... [showing 3 of 20 lines; use "
@@ -53,6 +54,7 @@ TEST_F(ReadFileTest, ShowsAWindowAndWhatIsLeft) {
            "more.]\n</content>"},
       {R"({"path":"binary"})",
        "<path>binary</path>\n<content>binary or non-utf8 file omitted (3 bytes)</content>"},
+      {R"({"path":"nul"})", "<path>nul</path>\n<content>binary or non-utf8 file omitted (3 bytes)</content>"},
   };
   for (const auto& [arguments, answer] : cases) EXPECT_EQ(read(arguments).text, answer);
 
