@@ -188,6 +188,17 @@ class CanvasContent : public Content {
 
 }  // namespace
 
+std::string text_of(const Node& node, std::string_view separator) {
+  std::string out;
+  if (node.content) node.content->append_text(out);
+  for (const Element& child : node.children) {
+    const std::string text = text_of(child.node(), separator);
+    if (!out.empty() && !text.empty()) out += separator;
+    out += text;
+  }
+  return out;
+}
+
 FocusHandle FocusHandle::create() {
   static std::uint64_t last = 0;
   FocusHandle out;

@@ -46,6 +46,9 @@ struct Node {
   }
 };
 
+// The texts within an element.
+std::string text_of(const Node& node, std::string_view separator = " ");
+
 template <class Range, class Value>
 bool contains(const Range& range, const Value& value) {
   return std::ranges::find(range, value) != std::ranges::end(range);

@@ -1,5 +1,7 @@
 #include "src/ui/test_app.h"
 
+#include <fmt/core.h>
+
 #include <cstdio>
 #include <cstdlib>
 
@@ -92,18 +94,6 @@ class TestWindow : public PlatformWindow {
   Rect bounds_;
 };
 
-void collect(const Node& node, std::string& out, std::string_view separator) {
-  if (node.content) {
-    std::string text;
-    node.content->append_text(text);
-    if (!text.empty()) {
-      if (!out.empty()) out += separator;
-      out += text;
-    }
-  }
-  for (const Element& child : node.children) collect(child.node(), out, separator);
-}
-
 }  // namespace
 
 std::unique_ptr<TextSystem> make_plain_text() {
@@ -171,7 +161,7 @@ const Node& TestApp::scope() {
   draw();
   const Node* found = within_.empty() ? window->root() : find(*window->root(), within_);
   if (found) return *found;
-  std::fprintf(stderr, "no element \"%s\"; the window shows:\n%s\n", within_.c_str(), texts().c_str());
+  std::fprintf(stderr, "no element \"%s\"; the window holds:\n%s", within_.c_str(), tree().c_str());
   std::abort();
 }
 
@@ -192,15 +182,29 @@ TestApp& TestApp::within(std::string_view id) {
 }
 
 std::string TestApp::text(std::string_view id) {
-  std::string out;
-  collect(find(id), out, " ");
-  return out;
+  return text_of(find(id));
 }
 
 std::string TestApp::texts() {
   draw();
+  return text_of(*window->root(), "\n");
+}
+
+std::string TestApp::tree() {
+  draw();
   std::string out;
-  collect(*window->root(), out, "\n");
+  const std::function<void(const Node&, std::size_t)> add = [&](const Node& node, std::size_t depth) {
+    const Rect& at = node.bounds;
+    std::string text;
+    if (node.content) node.content->append_text(text);
+    if (!node.id.empty() || !text.empty()) {
+      out += fmt::format("{:{}}{} \"{}\" {},{} {}x{}\n", "", depth * 2, node.id, text, at.x, at.y, at.width,
+                         at.height);
+      depth++;
+    }
+    for (const Element& child : node.children) add(child.node(), depth);
+  };
+  add(*window->root(), 0);
   return out;
 }
 
@@ -276,6 +280,14 @@ void TestApp::wheel(std::string_view id, Point lines) {
   event.delta = lines;
   event.in_lines = true;
   window->wheel(event);
+  draw();
+}
+
+void TestApp::drop_files(std::string_view id, std::vector<std::string> paths) {
+  FilesEvent event;
+  event.position = find(id).bounds.center();
+  event.paths = std::move(paths);
+  window->files_dropped(event);
   draw();
 }
 

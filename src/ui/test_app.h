@@ -63,6 +63,7 @@ class TestApp {
   TestApp& within(std::string_view id);
   std::string text(std::string_view id);
   std::string texts();  // of the window, one a line
+  std::string tree();   // ids, texts and places, for people
   std::vector<const Primitive*> primitives(std::string_view id);
 
   void click(std::string_view id, Modifiers held = {});
@@ -74,6 +75,7 @@ class TestApp {
   void release_at(Point at, MouseButton button = MouseButton::left);
   void drag(Point from, Point to);
   void wheel(std::string_view id, Point lines);
+  void drop_files(std::string_view id, std::vector<std::string> paths);
   void press(std::string_view keys);  // "ctrl-k"
   void type(std::string_view text);
   void compose(std::string_view text);

@@ -112,6 +112,7 @@ std::vector<Rect> Window::draw() {
   if (update_hover()) paint_all();
   std::erase_if(views_, [&](const auto& view) { return view.second.frame != frame_; });
   std::erase_if(animations_, [&](const auto& animation) { return animation.second.second != frame_; });
+  std::erase_if(scrolls_, [&](const auto& scroll) { return scroll.second.second != frame_; });
   if (animating_) redraw();
   if (input_) platform_->input_changed();
   return damage(previous_, scene_);
@@ -287,7 +288,9 @@ void Window::paint_node(const Element& element, Rect bounds, Color color, Painte
   const auto saved = painter.save();
   if (opacity != 1) painter.fade(opacity);
   if (!node.id.empty()) painter.set_owner(node.id);
-  if (extras || style.cursor != Cursor::inherit)
+  const bool scrolls =
+      node.layout.overflow_x == Overflow::scroll || node.layout.overflow_y == Overflow::scroll;
+  if (extras || scrolls || style.cursor != Cursor::inherit)
     hits_.push_back({&node, bounds.intersection(painter.visible())});
   if (extras && extras->focus) focusables_.emplace_back(extras->focus, &node);
 
@@ -309,7 +312,7 @@ void Window::paint_node(const Element& element, Rect bounds, Color color, Painte
       node.content->paint(box, painter, *this);
     }
   }
-  if (node.layout.overflow_x == Overflow::scroll || node.layout.overflow_y == Overflow::scroll) {
+  if (scrolls) {
     settle_scroll(node, bounds);
     origin = origin + scroll_of(node).offset();
   }
@@ -318,7 +321,9 @@ void Window::paint_node(const Element& element, Rect bounds, Color color, Painte
 
 ScrollHandle Window::scroll_of(const Node& node) {
   if (node.extras && node.extras->scroll) return *node.extras->scroll;
-  return scrolls_[node.path];
+  auto& [handle, last] = scrolls_[node.path];
+  last = frame_;
+  return handle;
 }
 
 void Window::settle_scroll(Node& node, Rect viewport) {

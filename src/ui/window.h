@@ -57,6 +57,7 @@ class Window {
   // Brings the scene up to date; gives the places to repaint.
   std::vector<Rect> draw();
   const Scene& scene() const { return scene_; }
+  std::uint64_t frame() const { return frame_; }  // grows with each one drawn
   void resized(Size size);
   void activated();
   void mouse_pressed(MouseEvent event);
@@ -134,8 +135,8 @@ class Window {
   std::optional<Element> root_;
   std::unordered_map<const EntityCell*, ViewSlot> views_;
   ViewSlot* rendering_ = nullptr;
-  std::unordered_map<std::uint64_t, std::pair<double, std::uint64_t>> animations_;  // start, last frame
-  std::unordered_map<std::uint64_t, ScrollHandle> scrolls_;
+  std::unordered_map<std::uint64_t, std::pair<double, std::uint64_t>> animations_;     // start, last frame
+  std::unordered_map<std::uint64_t, std::pair<ScrollHandle, std::uint64_t>> scrolls_;  // by path; last frame
   std::uint64_t frame_ = 0;
   double frame_time_ = 0;
   Color text_color_;
@@ -159,5 +160,13 @@ class Window {
   std::shared_ptr<bool> alive_ = std::make_shared<bool>(true);
   Listeners<App&> activation_, bounds_changed_;
 };
+
+// Opens a window on a view. It closes when the value goes.
+template <class T>
+std::unique_ptr<Window> open_window(App& app, const WindowOptions& options, const Entity<T>& root) {
+  auto window = std::make_unique<Window>(app, options);
+  window->set_root(root);
+  return window;
+}
 
 }  // namespace tarv::ui

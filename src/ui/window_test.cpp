@@ -171,6 +171,23 @@ TEST(Window, ElementStateLivesAsLongAsItIsDrawn) {
   EXPECT_THAT(counts, ElementsAre(0, 1, 0));
 }
 
+TEST(Window, AWheelScrollsTheInnermostBoxThatCanMove) {
+  TestApp test;
+  test.show([&](Window&) {
+    return Box("outer")
+        .scroll_y()
+        .child(Box("inner").height(100).fixed().scroll_y().child(Box("a").height(130).fixed()))
+        .child(Box("b").height(1000).fixed());
+  });
+  test.wheel("inner", {0, -1});
+  EXPECT_EQ(test.find("a").bounds.y, -20);
+  EXPECT_EQ(test.find("b").bounds.y, 100);
+  test.wheel("inner", {0, -1});
+  EXPECT_EQ(test.find("a").bounds.y, -30);
+  test.wheel("inner", {0, -1});
+  EXPECT_EQ(test.find("b").bounds.y, 80);
+}
+
 TEST(Lists, BuildOnlyTheVisibleRows) {
   TestApp test;
   std::size_t built = 0;

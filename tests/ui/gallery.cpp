@@ -39,7 +39,8 @@ void draw_pictures(const std::string& folder) {
   });
   gallery.read().secret.update(
       test.app, [](TextInput& text, Context<TextInput>& cx) { text.set_text("a secret key", cx); });
-  test.hover("row-5");
+  test.wheel("rows", {0, -9});
+  test.hover("row-12");
   save("dark", 1);
   test.click("project-0");
   test.click("theme-7");

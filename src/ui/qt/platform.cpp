@@ -9,6 +9,7 @@
 #include <QTimer>
 #include <QUrl>
 
+#include "src/ui/qt/accessible.h"
 #include "src/ui/qt/view.h"
 
 namespace tarv::ui {
@@ -204,7 +205,12 @@ struct QtSession::Parts {
 
 QtSession::QtSession(int& argc, char** argv) : parts_(new Parts) {
   QCoreApplication::setAttribute(Qt::AA_Use96Dpi);  // sizes are logical pixels
+  // Only X11 lets a client place its windows and keep them on top, as the pets need.
+  if (qEnvironmentVariableIsSet("DISPLAY") && !qEnvironmentVariableIsSet("QT_QPA_PLATFORM")) {
+    qputenv("QT_QPA_PLATFORM", "xcb");
+  }
   parts_->application = std::make_unique<QApplication>(argc, argv);
+  install_accessibility();
 }
 QtSession::~QtSession() = default;
 

@@ -14,6 +14,7 @@ namespace tarv::ui {
 class NativeView : public QWindow {
  public:
   NativeView(const WindowOptions& options, ui::Window& window, TextSystem& text, const std::string& assets);
+  ui::Window& window() const { return window_; }
   void request_frame();
   void show_cursor(Cursor cursor);
   void set_transparent(bool on) { transparent_ = on; }

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <QAccessible>
 #include <QGuiApplication>
 #include <QInputMethodEvent>
 #include <QWindow>
@@ -78,6 +79,31 @@ TEST_F(ViewTest, AnInputMethodSeesTheTextWithoutItsOwn) {
   send(commit);
   EXPECT_EQ(input.read().content(), "a日本");
   EXPECT_FALSE(input.read().marked());
+}
+
+TEST_F(ViewTest, AScreenReaderFindsTextsFieldsAndButtons) {
+  int clicks = 0;
+  struct Page {
+    std::function<Element()> build;
+    Element render(ui::Window&, Context<Page>&) const { return build(); }
+  };
+  window->set_root(app.create<Page>([&](Context<Page>&) {
+    return Page{[&] {
+      return Box()
+          .child("Title")
+          .child(Box("go").height(20).on_click([&](MouseEvent&, ui::Window&) { clicks++; }).child("Go"))
+          .child(ChildView(input));
+    }};
+  }));
+  press(Qt::Key_H, {}, "h");
+  QAccessibleInterface* page = QAccessible::queryAccessibleInterface(native);
+  ASSERT_EQ(page->childCount(), 3);
+  EXPECT_EQ(page->child(0)->text(QAccessible::Name), "Title");
+  EXPECT_EQ(page->child(1)->role(), QAccessible::Button);
+  EXPECT_EQ(page->child(2)->text(QAccessible::Value), "h");
+  EXPECT_EQ(page->focusChild(), page->child(2));
+  page->child(1)->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
+  EXPECT_EQ(clicks, 1);
 }
 
 TEST_F(ViewTest, TheLastWindowEndsTheApplication) {
