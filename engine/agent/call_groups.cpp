@@ -9,21 +9,6 @@ namespace {
 
 constexpr std::size_t mostHostCalls = 50;
 
-bool onlyReads(const ToolDef& tool) {
-  switch (tool.kind) {
-    case ToolKind::find:
-      return tool.activity == ToolActivity::globFiles;
-    case ToolKind::search:
-    case ToolKind::read:
-    case ToolKind::savedResult:
-    case ToolKind::webFetch:
-    case ToolKind::webSearch:
-      return tool.activity == ToolActivity::none;
-    default:
-      return false;
-  }
-}
-
 bool runsHere(const PlannedCall& call) {
   return call.tool && !call.call.providerExecuted;
 }
@@ -62,6 +47,21 @@ std::size_t countSubagentCalls(std::span<const PlannedCall> calls) {
 }
 
 }  // namespace
+
+bool onlyReads(const ToolDef& tool) {
+  switch (tool.kind) {
+    case ToolKind::find:
+      return tool.activity == ToolActivity::globFiles;
+    case ToolKind::search:
+    case ToolKind::read:
+    case ToolKind::savedResult:
+    case ToolKind::webFetch:
+    case ToolKind::webSearch:
+      return tool.activity == ToolActivity::none;
+    default:
+      return false;
+  }
+}
 
 CallGroup planParallelGroup(std::span<const PlannedCall> calls) {
   const auto countWhile = [&](std::size_t most, auto fits) {

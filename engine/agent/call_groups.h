@@ -16,6 +16,9 @@ struct CallGroup {
 
 namespace tools {
 
+// Whether no call of the tool changes anything.
+bool onlyReads(const ToolDef& tool);
+
 // The calls from the first one on that don't get in each other's way.
 CallGroup planParallelGroup(std::span<const PlannedCall> calls);
 

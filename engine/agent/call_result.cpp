@@ -29,8 +29,8 @@ std::string saveImages(ToolResult& result, const Save& save) {
 
 }  // namespace
 
-Result<ModelFacingResult> prepareModelFacing(std::string_view tool, std::string output, std::size_t cap,
-                                             const Save& save) {
+ModelFacingResult prepareModelFacing(std::string_view tool, std::string output, std::size_t cap,
+                                     const Save& save) {
   ModelFacingResult result{.originalBytes = output.size()};
   std::string text = textOrBinaryNote(std::move(output));
   const bool longByNature = tool == "shell" || (tool.starts_with("mcp_") && save);
@@ -42,21 +42,24 @@ Result<ModelFacingResult> prepareModelFacing(std::string_view tool, std::string 
   }
 
   result.cut = true;
-  if (save) {
-    result.handle = TRY(save(text));
+  const auto saved = save ? save(text) : fail(Error::BlobStoreClosed);
+  if (saved) {
+    result.handle = *saved;
     result.preview = clipMiddle(text, keptPreview);
+  } else if (save) {
+    log::trace("tool", "event=result_not_saved error={}", errorName(saved.error()));
   }
   if (tool == "read_tool_result")  // a preview of a preview would lead nowhere
     result.text = capModelFacingResult(tool, std::move(text), most).text;
-  else if (save)
+  else if (saved)
     result.text = savedPreview(result.handle, text, most);
   else
     result.text = truncateMiddle(tool, std::move(text), most).text;
-  if (!save) result.storedBytes = result.text.size();
+  if (!saved) result.storedBytes = result.text.size();
   return result;
 }
 
-Result<ToolResult> finish(const ToolCall& call, CallOutcome& outcome, std::size_t cap, const Save& save) {
+ToolResult finish(const ToolCall& call, CallOutcome& outcome, std::size_t cap, const Save& save) {
   ToolRunResult& run = outcome.run;
   ToolResult result{.callId = call.id,
                     .toolName = call.name,
@@ -70,7 +73,7 @@ Result<ToolResult> finish(const ToolCall& call, CallOutcome& outcome, std::size_
                     .terminal = run.output.terminal};
   const std::string note = saveImages(result, save);
   const std::size_t room = cap > note.size() ? cap - note.size() : 0;
-  ModelFacingResult text = TRY(prepareModelFacing(call.name, std::move(run.output.text), room, save));
+  ModelFacingResult text = prepareModelFacing(call.name, std::move(run.output.text), room, save);
   result.output = note + text.text;
   result.truncated = text.cut;
   result.outputHandle = std::move(text.handle);

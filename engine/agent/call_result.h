@@ -10,13 +10,13 @@ namespace toolResults {
 
 using Save = std::function<Result<std::string>(std::string_view text)>;
 
-// Cuts an output to `cap` bytes, less for some tools. What is cut is saved before, where `save` is given, and
-// the model told how to read the rest. `tool` as the model calls it.
-Result<ModelFacingResult> prepareModelFacing(std::string_view tool, std::string output, std::size_t cap,
-                                             const Save& save);
+// Cuts an output to `cap` bytes, less for some tools. What is cut is saved before, where `save` can do it,
+// and the model told how to read the rest. `tool` as the model calls it.
+ModelFacingResult prepareModelFacing(std::string_view tool, std::string output, std::size_t cap,
+                                     const Save& save);
 
 // Takes what it needs out of the outcome.
-Result<ToolResult> finish(const ToolCall& call, CallOutcome& outcome, std::size_t cap, const Save& save);
+ToolResult finish(const ToolCall& call, CallOutcome& outcome, std::size_t cap, const Save& save);
 
 }  // namespace toolResults
 }  // namespace tarv

@@ -1,22 +1,17 @@
 #include "engine/agent/tool_round.h"
 
-#include "engine/agent/call_groups.h"
 #include "engine/agent/call_preparation.h"
 #include "engine/agent/call_report.h"
 #include "engine/agent/call_result.h"
+#include "engine/agent/call_run.h"
 #include "engine/agent/call_targets.h"
 #include "engine/agent/turn.h"
 #include "engine/base/trace.h"
-#include "engine/conversation/tool_error.h"
 
 namespace tarv {
 namespace {
 
 constexpr std::size_t readersAtOnce = 8;
-
-CallOutcome cancelledCall(const PlannedCall& call) {
-  return {.end = ToolOutcome::cancelled, .label = std::string(toolReports::stoppedLabel(call.runs))};
-}
 
 CallOutcome providerOutcome(const ToolCall& call) {
   return {.run = {.output = ToolOutput::success(call.providerResult.value_or(""))}};
@@ -37,8 +32,7 @@ ToolRound ToolRunner::run(const CancelToken& cancel) {
   ended_ = 0;
   guards_.beginRound(calls_);
   while (ended_ < calls_.size() && !round.error) {
-    const Calls next = Calls(calls_).subspan(ended_, countTogether());
-    const auto ran = runTogether(next, cancel, round);
+    const auto ran = runGroup(nextGroup(), cancel, round);
     if (!ran) round.error = ran.error();
   }
   if (round.error)
@@ -48,17 +42,17 @@ ToolRound ToolRunner::run(const CancelToken& cancel) {
   return round;
 }
 
-// Reads come together where nobody may have to be asked in between.
-std::size_t ToolRunner::countTogether() const {
+// Reads run together where nobody may have to be asked in between; most other calls run alone.
+CallGroup ToolRunner::nextGroup() const {
   const CallGroup group = tools::planParallelGroup(Calls(calls_).subspan(ended_));
   const auto& mode = setup_.host.permissionMode;
   const bool asks = !mode || mode() == PermissionMode::ask;
-  if (group.count < 2 || (group.kind == CallGroupKind::readOnly && asks)) return 1;
+  if (group.count < 2 || (group.kind == CallGroupKind::readOnly && asks)) return {.count = 1};
   log::trace("tool", "event=parallel_tool_group kind={} calls={}", tools::groupName(group.kind), group.count);
-  return group.count;
+  return group;
 }
 
-Result<> ToolRunner::runTogether(Calls calls, const CancelToken& cancel, ToolRound& round) {
+Result<std::vector<Admission>> ToolRunner::admit(Calls calls, const CancelToken& cancel) {
   std::vector<Admission> admissions;
   for (const PlannedCall& call : calls) {
     if (call.call.providerExecuted)
@@ -66,80 +60,64 @@ Result<> ToolRunner::runTogether(Calls calls, const CancelToken& cancel, ToolRou
     else
       admissions.push_back(TRY(admission_.admit(call, cancel)));
   }
+  return admissions;
+}
+
+Result<> ToolRunner::runGroup(const CallGroup& group, const CancelToken& cancel, ToolRound& round) {
+  const Calls calls = Calls(calls_).subspan(ended_, group.count);
+  std::vector<Admission> admissions = TRY(admit(calls, cancel));
   for (std::size_t at = 0; at < calls.size(); ++at) {
-    if (!admissions[at].answer) tellStart(calls[at]);
+    if (!admissions[at].answer || calls[at].call.providerExecuted) tellStart(calls[at]);
   }
 
   std::vector<CallOutcome> outcomes(calls.size());
-  Result<> kept;
   const auto run = [&](std::size_t at) {
     Admission& admission = admissions[at];
-    outcomes[at] = admission.answer ? std::move(*admission.answer) : execute(calls[at], admission.permit);
+    outcomes[at] = admission.answer ? std::move(*admission.answer)
+                                    : toolCalls::run(setup_.host, calls[at], admission.permit);
   };
+  Result<> kept;
   const auto ended = [&](std::size_t at) {
-    const bool cutOff = outcomes[at].end == ToolOutcome::cancelled;
-    if (cutOff && !round.openCall) round.openCall = calls[at].call.id;
     ++ended_;
-    if (cutOff)
-      tellEnd(calls[at], outcomes[at]);
-    else if (auto done = keep(calls[at], std::move(outcomes[at]), round); !done && kept)
-      kept = done;
+    const auto done = keep(calls[at], std::move(outcomes[at]), round);
+    if (kept) kept = done;
   };
   if (calls.size() == 1) {
     run(0);
     ended(0);
   } else {
-    const bool reads = tools::planParallelGroup(calls).kind == CallGroupKind::readOnly;
+    const bool reads = group.kind == CallGroupKind::readOnly;
     workers_.run(calls.size(), reads ? readersAtOnce : calls.size(), run, ended);
   }
   TRY(kept);
   return checkCancelled(cancel);
 }
 
-// On any thread.
-CallOutcome ToolRunner::execute(const PlannedCall& planned, const ToolPermit& permit) const {
-  const TurnHost& host = setup_.host;
-  const ToolCall& call = planned.runs;
-  if (permit.cancel.cancelled()) return cancelledCall(planned);
-  if (permit.change) {
-    if (host.capture) host.capture(CaptureMoment::awaitCapture);
-    if (host.captureBeforeTool) host.captureBeforeTool(permit.change->target.path, call.name);
-  }
-  Result<ToolRunResult> run = fail(Error::UnsupportedTool);
-  try {
-    if (host.executeTool) run = host.executeTool(call, permit);
-  } catch (const std::bad_alloc&) {
-    run = fail(Error::OutOfMemory);
-  }
-  if (!run && run.error() == Error::Cancelled && permit.cancel.cancelled()) return cancelledCall(planned);
-  if (!run) {
-    CallOutcome failed = CallOutcome::notRun(tools::failureResult(call.name, run.error()));
-    if (run.error() == Error::OutOfMemory || run.error() == Error::TerminalHungUp) failed.fatal = run.error();
-    return failed;
-  }
-  CallOutcome outcome{.run = std::move(*run)};
-  if (outcome.run.output.failed) outcome.end = ToolOutcome::failed;
-  return outcome;
-}
-
+// The outcome becomes a result. An error ends the turn.
 Result<> ToolRunner::keep(const PlannedCall& call, CallOutcome outcome, ToolRound& round) {
-  const TurnHost& host = setup_.host;
-  auto result = toolResults::finish(call.call, outcome, setup_.options.maxToolResultBytes, host.saveResult);
-  if (!result) {
-    outcome.end = ToolOutcome::failed;
+  if (outcome.end == ToolOutcome::cancelled) {
+    if (!round.openCall) round.openCall = call.call.id;
     tellEnd(call, outcome);
-    return fail(result.error());
+    return {};
   }
-  guards_.note(call, outcome, *result);
+  const TurnHost& host = setup_.host;
+  ToolResult result =
+      toolResults::finish(call.call, outcome, setup_.options.maxToolResultBytes, host.saveResult);
+  guards_.note(call, outcome, result);
   ToolRunResult& run = outcome.run;
+  if (run.file) {
+    FilePresentation file = *run.file;
+    file.lifecycleId = {setup_.turnId, call.call.id};
+    result.file = std::move(file);
+  }
   for (const std::string& notice : run.notices) {
     if (host.notice) host.notice(notice, NoticeLevel::info, false);
   }
   round.usage.add(run.usage);
   if (run.wholeFileRead) round.wholeReads.push_back(call.call.id);
   if (!run.modelNote.empty()) round.notes.push_back(std::move(run.modelNote));
-  tellEnd(call, outcome, result->displayOutput ? *result->displayOutput : result->output);
-  round.results.push_back(std::move(*result));
+  tellEnd(call, outcome, result.displayOutput ? *result.displayOutput : result.output);
+  round.results.push_back(std::move(result));
   return outcome.fatal ? fail(*outcome.fatal) : Result<>();
 }
 
@@ -147,7 +125,7 @@ Result<> ToolRunner::keep(const PlannedCall& call, CallOutcome outcome, ToolRoun
 void ToolRunner::closeOpenCalls(ToolRound& round) {
   const bool denied = round.error == Error::NonInteractivePermissionRequired;
   const auto ended = [&](const PlannedCall& call) {
-    if (round.error == Error::Cancelled) return cancelledCall(call);
+    if (round.error == Error::Cancelled) return toolCalls::cancelled(call);
     return CallOutcome::notRun(std::string(errorName(*round.error)),
                                denied ? ToolOutcome::denied : ToolOutcome::failed,
                                denied ? "Denied" : "Failed");

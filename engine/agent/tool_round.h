@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/agent/call_admission.h"
+#include "engine/agent/call_groups.h"
 #include "engine/agent/call_workers.h"
 #include "engine/agent/loop_guards.h"
 #include "engine/agent/planned_call.h"
@@ -53,9 +54,9 @@ class ToolRunner {
  private:
   using Calls = std::span<const PlannedCall>;
 
-  std::size_t countTogether() const;
-  Result<> runTogether(Calls calls, const CancelToken& cancel, ToolRound& round);
-  CallOutcome execute(const PlannedCall& call, const ToolPermit& permit) const;
+  CallGroup nextGroup() const;
+  Result<std::vector<Admission>> admit(Calls calls, const CancelToken& cancel);
+  Result<> runGroup(const CallGroup& group, const CancelToken& cancel, ToolRound& round);
   Result<> keep(const PlannedCall& call, CallOutcome outcome, ToolRound& round);
   void closeOpenCalls(ToolRound& round);
   void tellStart(const PlannedCall& call) const;
