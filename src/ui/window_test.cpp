@@ -238,5 +238,31 @@ TEST(Lists, BlocksKeepTheirPlaceWhileOthersComeAndGo) {
   EXPECT_FALSE(test.has("block-0"));
 }
 
+TEST(Lists, ABlockThatIsAViewGrowsWithIt) {
+  TestApp test;
+  struct Message {
+    float height = 50;
+    Element render(Window&, Context<Message>&) const { return Box("message").height(height); }
+  };
+  const auto message = test.app.create<Message>([](Context<Message>&) { return Message(); });
+  const BlockState state(3);
+  test.show(
+      [&](Window&) {
+        return Box("root").child(BlockList("list", state, [&](std::size_t i, Window&) {
+                                   return i == 1 ? Element(ChildView(message))
+                                                 : Element(Box(Id("block", i)).height(50));
+                                 }).fill_rest());
+      },
+      300, 400);
+  for (const float height : {90.0F, 20.0F}) {
+    message.update(test.app, [&](Message& self, Context<Message>& cx) {
+      self.height = height;
+      cx.notify();
+    });
+    EXPECT_EQ(test.find("message").bounds, (Rect{0, 50, 300, height}));
+    EXPECT_EQ(test.find("block-2").bounds.y, 50 + height);
+  }
+}
+
 }  // namespace
 }  // namespace tarv::ui

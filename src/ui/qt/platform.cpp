@@ -199,6 +199,17 @@ class QtPlatform : public Platform {
 
 }  // namespace
 
+namespace {
+
+QtMessageHandler print_message = nullptr;
+
+// Qt complains of every font on the way to one that knows a script.
+void leave_out_font_notes(QtMsgType type, const QMessageLogContext& context, const QString& message) {
+  if (!message.contains("OpenType support missing")) print_message(type, context, message);
+}
+
+}  // namespace
+
 struct QtSession::Parts {
   std::unique_ptr<QApplication> application;
 };
@@ -209,10 +220,13 @@ QtSession::QtSession(int& argc, char** argv) : parts_(new Parts) {
   if (qEnvironmentVariableIsSet("DISPLAY") && !qEnvironmentVariableIsSet("QT_QPA_PLATFORM")) {
     qputenv("QT_QPA_PLATFORM", "xcb");
   }
+  print_message = qInstallMessageHandler(leave_out_font_notes);
   parts_->application = std::make_unique<QApplication>(argc, argv);
   install_accessibility();
 }
-QtSession::~QtSession() = default;
+QtSession::~QtSession() {
+  qInstallMessageHandler(print_message);
+}
 
 int QtSession::run(App& app) {
   auto& platform = dynamic_cast<QtPlatform&>(app.platform());
