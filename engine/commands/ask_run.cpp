@@ -35,11 +35,6 @@ std::uint64_t retryBudget() {
   return test && *test >= 100 ? *test : usual;
 }
 
-bool isFolder(const std::string& path) {
-  const auto info = fs::statTarget(fs::here, path);
-  return info && info->kind == fs::FileKind::folder;
-}
-
 std::string turnStartLine(std::string_view sessionId, const ModelRef& model) {
   std::string line;
   json::JsonWriter(line)
@@ -54,17 +49,8 @@ std::string turnStartLine(std::string_view sessionId, const ModelRef& model) {
 
 }  // namespace
 
-AskRun::~AskRun() {
-  if (session_.session) (void)session_.session->close();
-}
-
-void AskRun::noteCancel() {
-  const std::lock_guard lock(cancelling_);
-  if (session_.session) session_.session->markCancelled();
-}
-
 Result<> AskRun::run(AskResult& result) {
-  if (options_.resume) TRY(openResumed());
+  if (options_.resume) TRY(session_.resume(*options_.resume));
   TRY(loadSettings());
   result.model = settings_.model.model;
   result.provider = providers::providerName(settings_.model.provider);
@@ -73,17 +59,15 @@ Result<> AskRun::run(AskResult& result) {
   if (options_.resume) {
     TRY(keepBinding());
   } else if (!options_.noSave) {
-    TRY(openNew());
+    TRY(session_.create(settings_, binding()));
   }
 
   AskTools tools(settings_, options_, addedFolders_, output_, cancel_);
-  if (session_.session) {
-    result.sessionId = session_.session->id();
-    tools.useSession(result.sessionId);
-  }
+  result.sessionId = session_.id();
+  if (!result.sessionId.empty()) tools.useSession(result.sessionId);
   TurnHost host;
   fillHost(host, tools, result);
-  fillSession(host);
+  session_.fill(host);
   const TurnOptions turn{.provider = provider_.get(),
                          .model = settings_.model,
                          .credential = settings_.credential.credential,
@@ -99,26 +83,12 @@ Result<> AskRun::run(AskResult& result) {
                          .retryBudgetMs = retryBudget(),
                          .sessionId = result.sessionId};
   TurnRequest request{.prompt = {.text = options_.prompt}, .cancel = cancel_};
-  if (session_.resumed) request.history = session_.resumed->history;
-  request.restarted = session_.resumed.has_value();
+  if (const auto* resumed = session_.resumed()) {
+    request.history = resumed->history;
+    request.restarted = true;
+  }
   if (output_.tells(AskFormat::events)) output_.event(turnStartLine(result.sessionId, settings_.model));
   return finish(result, tools, agent::startTurn(host, turn, std::move(request)));
-}
-
-// A session goes on in its own folder, wherever tarv was started.
-Result<> AskRun::openResumed() {
-  const std::string here = TRY(paths::realPath("."));
-  session_ = TRY(sessions::openRunSession(env::homeDir(), here, options_.resume, {}));
-  if (options_.resume->kind != sessions::ResumeTarget::Kind::id) return {};
-  const std::string& folder = session_.resumed->workspace;
-  const std::string name = terminal::sanitized(folder);
-  if (isFolder(folder)) {
-    output_.progress("working in " + name + ", this session's folder");
-  } else {
-    output_.progress(name + " no longer exists · this session now works in " + terminal::sanitized(here));
-    session_.resumed->workspace = here;
-  }
-  return {};
 }
 
 Result<> AskRun::loadSettings() {
@@ -126,10 +96,10 @@ Result<> AskRun::loadSettings() {
   static_cast<AgentRunFlags&>(request) = options_.run;
   request.contextLimits = flags_.contextLimits;
   request.toolPlacements = flags_.toolPlacements;
-  if (session_.resumed) {
-    request.workspace = session_.resumed->workspace;
+  if (const auto* resumed = session_.resumed()) {
+    request.workspace = resumed->workspace;
     // What the session ran with last stands between the flags and everything else.
-    if (const auto& last = session_.resumed->settings.binding) {
+    if (const auto& last = resumed->settings.binding) {
       const bool sameProvider = !request.provider || *request.provider == last->model.provider;
       if (!request.provider) request.provider = last->model.provider;
       if (!request.model && sameProvider) request.model = last->model.model;
@@ -147,15 +117,6 @@ Result<> AskRun::loadSettings() {
   for (const auto& folder : folders.entries) {
     if (folder.active) addedFolders_.push_back(folder.path);
   }
-  return {};
-}
-
-Result<> AskRun::openNew() {
-  auto opened =
-      TRY(sessions::openRunSession(settings_.userHome, settings_.workspace, {}, {.binding = binding()}));
-  if (!opened.warning.empty()) output_.line("tarv ask: warning: " + opened.warning);
-  const std::lock_guard lock(cancelling_);
-  session_ = std::move(opened);
   return {};
 }
 
@@ -225,8 +186,7 @@ Result<> AskRun::keepBinding() {
                              terminal::sanitized(model), providers::providerName(settings_.model.provider)));
     return {};
   }
-  if (session_.resumed->settings.binding == binding()) return {};
-  return session_.session->setBinding(binding());
+  return session_.resumed()->settings.binding == binding() ? Result<>() : session_.setBinding(binding());
 }
 
 std::vector<std::string> AskRun::instructions(AskTools& tools) {
@@ -253,7 +213,10 @@ void AskRun::fillHost(TurnHost& host, AskTools& tools, AskResult& result) {
     host.projectRules = [this](const std::vector<CallTarget>& targets) {
       return scopedRules_->load(targets);
     };
-  host.assistantOutput = [this](const AssistantOutput& output) { output_.answer(output); };
+  host.assistantOutput = [this](const AssistantOutput& output) {
+    session_.awaitPrompt();
+    output_.answer(output);
+  };
   host.notice = [this, seen = std::set<std::string, std::less<>>()](std::string_view text, NoticeLevel,
                                                                     bool once) mutable {
     if (once && !seen.emplace(text).second) return;
@@ -296,20 +259,6 @@ Result<std::optional<Credential>> AskRun::renewCredential(CredentialKind kind) {
   if (!now.credential || (used && now.credential->secret == used->secret)) return std::nullopt;
   used = now.credential;
   return std::move(now.credential);
-}
-
-void AskRun::fillSession(TurnHost& host) {
-  sessions::Session* session = session_.session.get();
-  if (!session) return;
-  host.saveStep = [session](const RecoveryCheckpoint& turn) { return session->saveStep(turn); };
-  host.commitTurn = [session](const ConversationFrame& turn) { return session->commitTurn(turn); };
-  host.saveCallStatus = [session](const StatusRecord& status) { return session->saveCallStatus(status); };
-  host.recordRecovery = [session](const ModelRecovery& recovery) {
-    return session->recordRecovery(recovery);
-  };
-  host.saveResult = [session](std::string_view text) { return session->saveResult(text); };
-  host.storeImages = [session](UserInput& input) { return session->storeImages(input); };
-  host.addUsage = [session](const TokenUsage& usage) { (void)session->addUsage(usage); };
 }
 
 Result<> AskRun::finish(AskResult& result, AskTools& tools, TurnResult turn) {

@@ -5,6 +5,7 @@
 #include "engine/agent/run_settings.h"
 #include "engine/agent/turn.h"
 #include "engine/auth/command_auth.h"
+#include "engine/commands/ask_session.h"
 #include "engine/commands/ask_tools.h"
 #include "engine/providers/catalog.h"
 
@@ -13,25 +14,21 @@ namespace tarv {
 class AskRun {
  public:
   AskRun(const AskOptions& options, const GlobalFlags& flags, AskOutput& output, const CancelToken& cancel)
-      : options_(options), flags_(flags), output_(output), cancel_(cancel) {}
-  ~AskRun();
+      : options_(options), flags_(flags), output_(output), cancel_(cancel), session_(output) {}
 
   // The result as far as it got stands in `result`, also after an error.
   Result<> run(AskResult& result);
 
   // The user wants the run to end: any thread.
-  void noteCancel();
+  void noteCancel() { session_.noteCancel(); }
 
  private:
-  Result<> openResumed();
   Result<> loadSettings();
-  Result<> openNew();
   Result<> tellNotices();
   Result<> checkModel();
   Result<> keepBinding();
   std::vector<std::string> instructions(AskTools& tools);
   void fillHost(TurnHost& host, AskTools& tools, AskResult& result);
-  void fillSession(TurnHost& host);
   Result<ModelCapabilities> modelInfo(std::string_view model);
   Result<std::optional<Credential>> renewCredential(CredentialKind kind);
   SessionBinding binding() const;
@@ -49,8 +46,7 @@ class AskRun {
   std::shared_ptr<ProviderBackend> provider_;
   ModelCatalog catalog_;
   std::optional<ScopedRules> scopedRules_;
-  sessions::RunSession session_;
-  std::mutex cancelling_;  // guards the session against noteCancel
+  AskSession session_;
 };
 
 }  // namespace tarv

@@ -1,5 +1,7 @@
 #include "engine/providers/configured_backend.h"
 
+#include <fmt/format.h>
+
 #include "engine/providers/chat_completions.h"
 #include "engine/providers/configured_model.h"
 #include "engine/providers/exchange.h"
@@ -118,6 +120,8 @@ ModelCallOutcome ConfiguredBackend::call(const ModelCallRequest& request, CallFa
   TRY(askAdmission(request));
   auto outcome = streamingExchange(target, request.readyBody ? *request.readyBody : encoded, wire_.decode,
                                    request, note);
+  if (!outcome && note.transport == TransportFailureClass::unreachable)
+    note.endpoint = fmt::format("{} is not answering at {}", definition_.name, definition_.baseUrl);
   auto* refusal = outcome ? std::get_if<ProviderFailure>(&*outcome) : nullptr;
   if (definition_.auth == ConnectionAuth::command && refusal && refusal->status == 401) {
     tokens_->refuse(*ref_.digest, token.generation);

@@ -62,6 +62,10 @@ class Session {
   // will be told as partly run.
   Result<> saveStep(const RecoveryCheckpoint& turn);
 
+  // Has a new session's folder survive a power failure. Worth calling while nothing waits for it; else the
+  // turn's end does.
+  Result<> keepFolder() { return journal_->awaitDurable(0); }
+
   // The turn's last record: on the disk when this returns. InvalidConversationFrame for a summary;
   // TurnEndHeld once holdTurnEnd was called. After any other error the turn is not recorded as finished.
   Result<> commitTurn(const ConversationFrame& turn, std::string_view language = "und");
