@@ -232,13 +232,32 @@ Result<> makeLink(std::string_view target, const Handle& folder, std::string_vie
       onPath(folder, path, [&](int at, const char* text) { return ::symlinkat(stored.c_str(), at, text); }));
 }
 
+namespace {
+
+// For file systems that know no rename to a free name (NFS, 9p). A hard link never takes a name that is in
+// use; folders have none, so that all we can do is look first.
+int moveToFreeName(int fromFolder, const char* from, int toFolder, const char* to) {
+  if (::linkat(fromFolder, from, toFolder, to, 0) == 0) {
+    ::unlinkat(fromFolder, from, 0);
+    return 0;
+  }
+  if (errno == EEXIST) return -1;
+  struct ::stat info;
+  if (::fstatat(toFolder, to, &info, AT_SYMLINK_NOFOLLOW) == 0) errno = EEXIST;
+  return errno == ENOENT ? ::renameat(fromFolder, from, toFolder, to) : -1;
+}
+
+}  // namespace
+
 Result<> rename(const Handle& fromFolder, std::string_view from, const Handle& toFolder, std::string_view to,
                 bool replace) {
   CallPath target(toFolder, to);
   if (target.error()) return failure(target.error());
-  unsigned flags = replace ? 0 : RENAME_NOREPLACE;
   return nothing(onPath(fromFolder, from, [&](int at, const char* text) {
-    return ::renameat2(at, text, target.fd(), target.text(), flags);
+    const int answer = ::renameat2(at, text, target.fd(), target.text(),
+                                   replace ? 0 : static_cast<unsigned>(RENAME_NOREPLACE));
+    if (answer == 0 || replace || errno != EINVAL) return answer;
+    return moveToFreeName(at, text, target.fd(), target.text());
   }));
 }
 

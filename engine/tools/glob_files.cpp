@@ -1,5 +1,6 @@
 #include <fmt/format.h>
 
+#include "engine/base/display_text.h"
 #include "engine/base/files.h"
 #include "engine/base/paths.h"
 #include "engine/base/text.h"
@@ -99,7 +100,7 @@ class GlobFiles : public ToolRequest {
     if (countOnly) return fmt::format("[glob] count {} matches for {}\n", count, pattern);
     if (found.empty()) return fmt::format("[glob] no matches for {}\n", pattern);
     std::string text = fmt::format("[glob] {} matches for {}\n", found.size(), pattern);
-    for (const std::string& path : found) text.append(" - ").append(path).append("\n");
+    for (const std::string& path : found) text.append(" - ").append(terminal::sanitized(path)).append("\n");
     if (count > limit) text += fmt::format("... truncated to first {} matches\n", limit);
     return text;
   }

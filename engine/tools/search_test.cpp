@@ -135,6 +135,8 @@ TEST_F(Search, GlobFindsByNameAndByPath) {
       {R"({"pattern":"../*.rs"})", "Unable to resolve glob search root: . (PathOutsideWorkspace)"},
   };
   for (const auto& [arguments, answer] : cases) EXPECT_EQ(glob(arguments), answer) << arguments;
+  write("bad\xff\n.c");
+  EXPECT_EQ(glob(R"({"pattern":"*.c"})"), "[glob] 1 matches for *.c\n - bad\\xff\\x0a.c\n");
   context.limits.listEntries = 2;
   EXPECT_THAT(glob(R"({"pattern":"*.rs"})"), EndsWith(" - src/b.rs\n... truncated to first 2 matches\n"));
   write("node_modules/x.rs");
