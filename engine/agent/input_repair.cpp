@@ -159,6 +159,96 @@ std::optional<Value> fromText(const std::string& written, FieldClass type) {
   return fits(*value, type) ? std::optional(std::move(*value)) : std::nullopt;
 }
 
+std::vector<ArgumentProblem> problemsOf(const Value& object, const Schema& schema) {
+  std::vector<ArgumentProblem> problems;
+  for (const auto& [key, value] : *object.object()) {
+    const FieldCheck* field = schema.find(key);
+    if (!field && schema.closed) problems.push_back({.field = key});
+    if (field && !fits(value, field->type)) problems.push_back({key, field->type, true, field->required});
+  }
+  for (const FieldCheck& field : schema.fields) {
+    if (field.required && !object.find(field.name))
+      problems.push_back({std::string(field.name), field.type, true, true});
+  }
+  return problems;
+}
+
+// What was done, in a word for the trace; empty: nothing helps.
+std::string_view fix(Value& object, const ArgumentProblem& problem) {
+  const Value* value = object.find(problem.field);
+  if (!value) return {};
+  if (!problem.required && standsForNull(*value)) {
+    object.remove(problem.field);
+    return "null_for_optional";
+  }
+  const auto replace = [&](Value by, std::string_view kind) {
+    object.set(problem.field, std::move(by));
+    return kind;
+  };
+  const std::string* text = value->string();
+  if (!problem.known) {
+    if (!text || std::ranges::find(commentaryFields, problem.field) == std::end(commentaryFields)) return {};
+    object.remove(problem.field);
+    return "commentary_field";
+  }
+  if (text) {
+    if (auto meant = fromText(*text, problem.expected)) return replace(std::move(*meant), "text_as_type");
+  }
+  const bool list = problem.expected == FieldClass::array || problem.expected == FieldClass::stringArray;
+  if (problem.expected == FieldClass::integer && value->number()) {
+    if (auto whole = asInteger(*value->number()))
+      return replace(std::move(*whole), "integral_number_for_integer");
+  }
+  if (list && value->object() && value->object()->empty())
+    return replace(json::Array(), "empty_object_for_array");
+  if (problem.expected == FieldClass::path && text && findAutolink(*text))
+    return replace(withoutAutolinks(*text), "markdown_autolink_path");
+  if (problem.expected == FieldClass::stringArray && text)
+    return replace(json::Array{*text}, "bare_string_for_array");
+  return {};
+}
+
+// Fields under another name. Where two could be meant, none is. Answers the names that were changed.
+std::vector<std::string_view> nameFields(Value& object, const Schema& schema) {
+  std::vector<std::string_view> changed;
+  for (const FieldCheck& field : schema.fields) {
+    const Value* given = object.find(field.name);
+    if (given && !standsForNull(*given)) continue;
+    const auto isMeant = [&](const FieldAlias& alias) {
+      const Value* value = schema.find(alias.name) ? nullptr : object.find(alias.name);
+      if (!value || standsForNull(*value)) return false;
+      for (std::string_view fields = alias.fields; !fields.empty();) {
+        const std::string_view target = text::next(fields, ' ');
+        if (schema.find(target)) return target == field.name;
+      }
+      return false;
+    };
+    const auto alias = std::ranges::find_if(fieldAliases, isMeant);
+    if (alias == std::end(fieldAliases) || std::any_of(alias + 1, std::end(fieldAliases), isMeant)) continue;
+    Value value = *object.find(alias->name);
+    object.remove(alias->name);
+    object.remove(field.name);
+    object.set(field.name, std::move(value));
+    changed.push_back(alias->name);
+  }
+  return changed;
+}
+
+// The objects of a list, such as the replacements of edit_file; whether any was changed.
+bool repairEntries(Value& object, const SchemaMember& list) {
+  Value* value = object.find(list.name);
+  json::Array* entries = value ? value->array() : nullptr;
+  if (!entries) return false;
+  const Schema schema = schemaOf(*list.object);
+  bool changed = false;
+  for (Value& entry : *entries) {
+    if (!entry.object()) continue;
+    changed |= !nameFields(entry, schema).empty();
+    for (const ArgumentProblem& problem : problemsOf(entry, schema)) changed |= !fix(entry, problem).empty();
+  }
+  return changed;
+}
+
 class Repair {
  public:
   Repair(const ToolDef& tool, ToolContext& context, const Schema& schema)
@@ -184,9 +274,16 @@ class Repair {
     }
     for (int pass = 0; pass < 2; ++pass) {
       const std::size_t before = done_.size();
-      nameFields(object);
-      for (const ArgumentProblem& problem : problemsOf(object)) {
+      for (const std::string_view name : nameFields(object, schema_)) note(name, "field_alias");
+      auto problems = problemsOf(object, schema_);
+      if (tool_.findProblems) tool_.findProblems(object, problems);
+      for (const ArgumentProblem& problem : problems) {
         if (const std::string_view kind = fix(object, problem); !kind.empty()) note(problem.field, kind);
+      }
+      if (tool_.kind == ToolKind::edit) {
+        for (const SchemaMember& member : tool_.text->parameters->members) {
+          if (member.object && repairEntries(object, member)) note(member.name, "tool_rule");
+        }
       }
       if (tool_.repair) {
         if (const auto changed = tool_.repair(object)) note(*changed, "tool_rule");
@@ -212,82 +309,6 @@ class Repair {
     if (schema_.find(key) || std::ranges::find(wrappers, key) == std::end(wrappers)) return std::nullopt;
     if (value.object()) return value;
     return value.string() ? fromText(*value.string(), FieldClass::object) : std::nullopt;
-  }
-
-  // Fields under another name. Where two could be meant, none is.
-  void nameFields(Value& object) {
-    for (const FieldCheck& field : schema_.fields) {
-      const Value* given = object.find(field.name);
-      if (given && !standsForNull(*given)) continue;
-      const auto isMeant = [&](const FieldAlias& alias) {
-        const Value* value = schema_.find(alias.name) ? nullptr : object.find(alias.name);
-        if (!value || standsForNull(*value)) return false;
-        for (std::string_view fields = alias.fields; !fields.empty();) {
-          const std::string_view target = text::next(fields, ' ');
-          if (schema_.find(target)) return target == field.name;
-        }
-        return false;
-      };
-      const auto alias = std::ranges::find_if(fieldAliases, isMeant);
-      if (alias == std::end(fieldAliases) || std::any_of(alias + 1, std::end(fieldAliases), isMeant))
-        continue;
-      Value value = *object.find(alias->name);
-      object.remove(alias->name);
-      object.remove(field.name);
-      object.set(field.name, std::move(value));
-      note(alias->name, "field_alias");
-    }
-  }
-
-  std::vector<ArgumentProblem> problemsOf(const Value& object) const {
-    std::vector<ArgumentProblem> problems;
-    for (const auto& [key, value] : *object.object()) {
-      const FieldCheck* field = schema_.find(key);
-      if (!field && schema_.closed) problems.push_back({.field = key});
-      if (field && !fits(value, field->type)) problems.push_back({key, field->type, true, field->required});
-    }
-    for (const FieldCheck& field : schema_.fields) {
-      if (field.required && !object.find(field.name))
-        problems.push_back({std::string(field.name), field.type, true, true});
-    }
-    if (tool_.findProblems) tool_.findProblems(object, problems);
-    return problems;
-  }
-
-  // What was done, in a word for the trace; empty: nothing helps.
-  static std::string_view fix(Value& object, const ArgumentProblem& problem) {
-    const Value* value = object.find(problem.field);
-    if (!value) return {};
-    if (!problem.required && standsForNull(*value)) {
-      object.remove(problem.field);
-      return "null_for_optional";
-    }
-    const auto replace = [&](Value by, std::string_view kind) {
-      object.set(problem.field, std::move(by));
-      return kind;
-    };
-    const std::string* text = value->string();
-    if (!problem.known) {
-      if (!text || std::ranges::find(commentaryFields, problem.field) == std::end(commentaryFields))
-        return {};
-      object.remove(problem.field);
-      return "commentary_field";
-    }
-    if (text) {
-      if (auto meant = fromText(*text, problem.expected)) return replace(std::move(*meant), "text_as_type");
-    }
-    const bool list = problem.expected == FieldClass::array || problem.expected == FieldClass::stringArray;
-    if (problem.expected == FieldClass::integer && value->number()) {
-      if (auto whole = asInteger(*value->number()))
-        return replace(std::move(*whole), "integral_number_for_integer");
-    }
-    if (list && value->object() && value->object()->empty())
-      return replace(json::Array(), "empty_object_for_array");
-    if (problem.expected == FieldClass::path && text && findAutolink(*text))
-      return replace(withoutAutolinks(*text), "markdown_autolink_path");
-    if (problem.expected == FieldClass::stringArray && text)
-      return replace(json::Array{*text}, "bare_string_for_array");
-    return {};
   }
 
   const ToolDef& tool_;

@@ -11,6 +11,7 @@ TEST(InputRepair, PutsArgumentsRight) {
   const ToolDef& read = toolRows::readFile;
   const ToolDef& grep = toolRows::grepFiles;
   const ToolDef& write = toolRows::writeFile;
+  const ToolDef& edit = toolRows::editFile;
   struct Case {
     const ToolDef& tool;
     std::string sent, repaired;  // empty: stays as it was
@@ -33,6 +34,10 @@ TEST(InputRepair, PutsArgumentsRight) {
       {grep, R"({"text":"x"})", R"({"pattern":"x"})"},
       {write, R"({"path":"a","text":"x"})", R"({"path":"a","content":"x"})"},
       {write, "not JSON", ""},
+      {edit, R"({"path":"a","edits":[{"oldText":"x","new_string":"y","replace_all":"true"}]})",
+       R"({"path":"a","edits":[{"new_string":"y","replace_all":true,"old_string":"x"}]})"},
+      {edit, R"({"path":"a","edits":"[{\"old_string\":\"x\",\"new_str\":\"y\"}]"})",
+       R"({"path":"a","edits":[{"old_string":"x","new_string":"y"}]})"},
   };
   for (const Case& one : cases) {
     ToolContext context;
