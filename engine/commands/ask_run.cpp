@@ -62,9 +62,8 @@ Result<> AskRun::run(AskResult& result) {
     TRY(session_.create(settings_, binding()));
   }
 
-  AskTools tools(settings_, options_, addedFolders_, output_, cancel_);
   result.sessionId = session_.id();
-  if (!result.sessionId.empty()) tools.useSession(result.sessionId);
+  AskTools tools({settings_, options_, addedFolders_, session_, output_, cancel_});
   TurnHost host;
   fillHost(host, tools, result);
   session_.fill(host);

@@ -21,7 +21,9 @@ class AskSession {
   // Without a store the run goes on, and the user is told that nothing is kept.
   Result<> create(const LoadedSettings& settings, const SessionBinding& binding);
 
-  const std::string& id() const { return id_; }  // empty: nothing is saved
+  bool saves() const { return run_.session != nullptr; }
+  const std::string& id() const { return id_; }  // empty when nothing is saved
+  Result<std::string> readSaved(std::string_view name) const { return run_.session->readSaved(name); }
   // Null unless the run goes on with a session.
   const sessions::LoadedSession* resumed() const { return run_.resumed ? &*run_.resumed : nullptr; }
   Result<> setBinding(const SessionBinding& binding) { return run_.session->setBinding(binding); }

@@ -4,6 +4,7 @@
 #include "engine/base/env.h"
 #include "engine/base/home.h"
 #include "engine/permissions/blocked_action.h"
+#include "engine/permissions/rules.h"
 #include "engine/permissions/session_permissions.h"
 #include "engine/shell/rows.h"
 #include "engine/shell/sessions.h"
@@ -15,38 +16,20 @@
 
 namespace tarv {
 
+namespace {
+
+std::vector<ToolDef> toolsOf(const AskSession& session) {
+  std::vector<ToolDef> tools{toolRows::readFile,  toolRows::editFile,  toolRows::writeFile,
+                             toolRows::globFiles, toolRows::grepFiles, toolRows::folderTree,
+                             toolRows::shell()};
+  if (session.saves()) tools.push_back(toolRows::readToolResult);
+  return tools;
+}
+
+}  // namespace
+
 struct AskTools::State {
-  State(const LoadedSettings& settings, const AskOptions& options,
-        const std::vector<std::string>& addedFolders, AskOutput& output, const CancelToken& cancel)
-      : settings(settings),
-        options(options),
-        output(output),
-        cancel(cancel),
-        calls(output, tools, settings.workspace),
-        permissions(
-            {.rules = settings.workspaceRules.value_or(settings.globalRules),
-             .workspace = settings.workspace,
-             .addedFolders = addedFolders,
-             .tools = tools,
-             .readOnly = env::get("TARV_READ_ONLY") == "1",
-             .ask = [this](const ApprovalRequest& request, const ToolCall&) { return ask(request); }}) {
-    for (const ToolDef& tool : tools) {
-      if (!permissions.neverAllows(tool.name(), settings.permissionMode)) offered.push_back(tool);
-    }
-    base.workspaceRoot = settings.workspace;
-    base.addedFolders = addedFolders;
-    base.tools = tools;
-    base.limits.resultBytes =
-        static_cast<std::uint32_t>(std::min<std::uint64_t>(settings.maxToolResultBytes, UINT32_MAX));
-    base.limits.commandMs = options.commandLimitMs;
-    base.permissionMode = settings.permissionMode;
-    base.reads = &reads;
-    base.shellSessions = &shellSessions;
-    base.output = [&output](OutputStream, std::string_view text) { output.toolText(text); };
-    base.progress = [&output](std::string_view line) { output.progress(line); };
-    base.notice = [&output](std::string_view text) { output.notice("system", "neutral", std::string(text)); };
-    base.approve = [this](const ApprovalRequest& request) { return ask(request); };
-  }
+  explicit State(const Setup& setup);
 
   Result<ApprovalDecision> ask(const ApprovalRequest& request);
   Result<PermissionDecision> settle(const ToolCall& call, PermissionMode mode,
@@ -58,9 +41,7 @@ struct AskTools::State {
   const AskOptions& options;
   AskOutput& output;
   const CancelToken cancel;
-  const std::vector<ToolDef> tools{toolRows::readFile,  toolRows::editFile,  toolRows::writeFile,
-                                   toolRows::globFiles, toolRows::grepFiles, toolRows::folderTree,
-                                   toolRows::shell()};
+  const std::vector<ToolDef> tools;
   AskCalls calls;
   SessionPermissions permissions;
   std::vector<ToolDef> offered;  // to the model
@@ -68,6 +49,42 @@ struct AskTools::State {
   ShellSessionRegistry shellSessions;
   ToolContext base;
 };
+
+AskTools::State::State(const Setup& setup)
+    : settings(setup.settings),
+      options(setup.options),
+      output(setup.output),
+      cancel(setup.cancel),
+      tools(toolsOf(setup.session)),
+      calls(output, tools, settings.workspace),
+      permissions({.rules = permissions::configuredRules(settings.globalRules, settings.workspaceRules),
+                   .workspace = settings.workspace,
+                   .addedFolders = setup.addedFolders,
+                   .tools = tools,
+                   .readOnly = env::get("TARV_READ_ONLY") == "1",
+                   .ask = [this](const ApprovalRequest& request, const ToolCall&) { return ask(request); }}) {
+  for (const ToolDef& tool : tools) {
+    if (!permissions.neverAllows(tool.name(), settings.permissionMode)) offered.push_back(tool);
+  }
+  base.workspaceRoot = settings.workspace;
+  base.addedFolders = setup.addedFolders;
+  base.tools = tools;
+  base.limits.resultBytes =
+      static_cast<std::uint32_t>(std::min<std::uint64_t>(settings.maxToolResultBytes, UINT32_MAX));
+  base.limits.commandMs = options.commandLimitMs;
+  base.permissionMode = settings.permissionMode;
+  base.reads = &reads;
+  base.shellSessions = &shellSessions;
+  base.output = [this](OutputStream, std::string_view text) { output.toolText(text); };
+  base.progress = [this](std::string_view line) { output.progress(line); };
+  base.notice = [this](std::string_view text) { output.notice("system", "neutral", std::string(text)); };
+  base.approve = [this](const ApprovalRequest& request) { return ask(request); };
+
+  if (!setup.session.saves()) return;
+  base.sessionId = setup.session.id();
+  base.sessionFolder = resolveHomeFolder(*settings.userHome, {"terminal", base.sessionId});
+  base.readSaved = [&session = setup.session](std::string_view name) { return session.readSaved(name); };
+}
 
 // Only a person at the terminal can agree, and only when the command line invites the question.
 Result<ApprovalDecision> AskTools::State::ask(const ApprovalRequest& request) {
@@ -107,9 +124,7 @@ Result<ToolRunResult> AskTools::State::execute(const ToolCall& call, const ToolP
   return result;
 }
 
-AskTools::AskTools(const LoadedSettings& settings, const AskOptions& options,
-                   const std::vector<std::string>& addedFolders, AskOutput& output, const CancelToken& cancel)
-    : state_(std::make_unique<State>(settings, options, addedFolders, output, cancel)) {}
+AskTools::AskTools(const Setup& setup) : state_(std::make_unique<State>(setup)) {}
 
 AskTools::~AskTools() = default;
 
@@ -119,12 +134,6 @@ AskCalls& AskTools::calls() {
 
 bool AskTools::mayReadInstructions(std::string_view path) {
   return state_->permissions.mayReadInstructions(path, state_->settings.permissionMode);
-}
-
-void AskTools::useSession(const std::string& id) {
-  const auto& home = state_->settings.userHome;
-  state_->base.sessionId = id;
-  if (home) state_->base.sessionFolder = resolveHomeFolder(*home, {"terminal", id});
 }
 
 void AskTools::fill(TurnHost& host) {

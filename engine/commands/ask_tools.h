@@ -7,20 +7,26 @@
 #include "engine/agent/turn_host.h"
 #include "engine/commands/ask_calls.h"
 #include "engine/commands/ask_options.h"
+#include "engine/commands/ask_session.h"
 
 namespace tarv {
 
 class AskTools {
  public:
-  // All lent: they must outlive the tools.
-  AskTools(const LoadedSettings& settings, const AskOptions& options,
-           const std::vector<std::string>& addedFolders, AskOutput& output, const CancelToken& cancel);
+  // All lent.
+  struct Setup {
+    const LoadedSettings& settings;
+    const AskOptions& options;
+    const std::vector<std::string>& addedFolders;
+    const AskSession& session;
+    AskOutput& output;
+    const CancelToken& cancel;
+  };
+  explicit AskTools(const Setup& setup);
   ~AskTools();
 
   // Gives the host its tool table and everything that judges, runs, names and follows calls.
   void fill(TurnHost& host);
-  // They may keep things with the session.
-  void useSession(const std::string& id);
 
   AskCalls& calls();
   bool mayReadInstructions(std::string_view path);

@@ -144,6 +144,27 @@ TEST(Ask, GoesOnWithTheLastSession) {
   EXPECT_EQ(tarv.run({"ask", "--resume", "nothing", "fifth"}).status, 1);
 }
 
+TEST(Ask, WithoutASignInItSaysWhatToDo) {
+  const Tarv tarv;
+  const Ended ended = tarv.run({"ask", "hello"});
+  EXPECT_EQ(ended.status, 1);
+  EXPECT_THAT(ended.errors, StartsWith("tarv ask: tarv needs access to Quorvel AI Gateway. Run tarv login"));
+  EXPECT_EQ(text(parsed(tarv.run({"ask", "--json", "hello"}).output), "error"), "StartupCredentialMissing");
+}
+
+TEST(Ask, AProviderThatStaysAwayEndsTheRun) {
+  Tarv tarv;
+  {
+    const ScriptedModel gone({});
+    tarv.useModel(gone);
+  }
+  tarv.environment["TARV_TEST_RECOVERY_RETRY_BUDGET_MS"] = "1500";
+  const Ended ended = tarv.run({"ask", "hello"});
+  EXPECT_EQ(ended.status, 1);
+  EXPECT_THAT(ended.errors, StartsWith("[notice] scripted is not answering at http://127.0.0.1:"));
+  EXPECT_THAT(ended.errors, HasSubstr("\ntarv ask: scripted is not answering at"));
+}
+
 TEST(Ask, CtrlCEndsItAtOnceAndTheSessionGoesOn) {
   ScriptedModel model({silence(), call("shell", R"({"action":"run","command":"sleep 60"})"), say("Again.")});
   Tarv tarv;
