@@ -7,13 +7,16 @@
 
 #include <chrono>
 
+#include "engine/agent/tool_round.h"
 #include "engine/agent/turn.h"
 #include "engine/agent/turn_context.h"
 #include "engine/agent/turn_host.h"
+#include "engine/base/paths.h"
 #include "engine/base/test_folder.h"
-#include "engine/conversation/tool_texts.h"
+#include "engine/permissions/session_permissions.h"
 #include "engine/providers/configured_backend.h"
 #include "engine/sessions/session.h"
+#include "engine/tools/rows.h"
 #include "tests/support/scripted_model.h"
 
 using namespace tarv;
@@ -41,15 +44,23 @@ void run(std::size_t resultBytes, sessions::Session* session) {
   TurnOptions options{.provider = provider.get(),
                       .model = {provider->provider(), "scripted"},
                       .credential = Credential{.kind = CredentialKind::configured}};
-  static const ToolDef tools[] = {{.text = &toolTexts::readFile}, {.text = &toolTexts::editFile}};
+  static const ToolDef tools[] = {toolRows::readFile, toolRows::editFile};
+  const std::string workspace = paths::realPath(".").value_or("/");
+  SessionPermissions permissions({.workspace = workspace, .tools = tools});
   TurnHost host;
   host.tools = tools;
+  host.workspace = workspace;
+  host.permissionMode = [] { return PermissionMode::automatic; };
+  host.decidePermission = [&](const ToolCall& call, PermissionMode mode) {
+    return permissions.decideCall(call, mode);
+  };
   host.runtimeContext = [] { return turnContext::runtimeContext({.workspace = "."}); };
   host.executeTool = [&](const ToolCall&, const ToolPermit&) -> Result<ToolRunResult> {
     return ToolRunResult{.output =
                              ToolOutput::success(std::string(resultBytes, 'x') + std::to_string(asked))};
   };
   if (session) {
+    host.saveResult = [session](std::string_view text) { return session->saveResult(text); };
     host.saveStep = [session](const RecoveryCheckpoint& turn) { return session->saveStep(turn); };
     host.commitTurn = [session](const ConversationFrame& turn) { return session->commitTurn(turn); };
   }
@@ -64,9 +75,36 @@ void run(std::size_t resultBytes, sessions::Session* session) {
              resultBytes, session ? ", saved" : "", own / calls, all / calls, result.steps);
 }
 
+// The tool round alone: what stands between a reply and its tools, with and without others beside it.
+void runRounds(std::size_t calls) {
+  constexpr int rounds = 1000;
+  static const ToolDef tools[] = {toolRows::readFile};
+  TurnHost host;
+  host.tools = tools;
+  host.workspace = paths::realPath(".").value_or("/");
+  host.permissionMode = [] { return PermissionMode::automatic; };
+  host.executeTool = [](const ToolCall&, const ToolPermit&) -> Result<ToolRunResult> {
+    return ToolRunResult{.output = ToolOutput::success("text")};
+  };
+  const TurnOptions options;
+  ToolRunner runner({.host = host, .options = options, .turnId = 1});
+  const std::vector<ToolCall> reply(
+      calls, {.id = "1", .name = "read_file", .arguments = R"({"path":"src/main.cpp"})"});
+  const auto start = std::chrono::steady_clock::now();
+  for (int round = 0; round < rounds; ++round) {
+    runner.prepare(reply, {});
+    runner.run({});
+  }
+  const double all =
+      std::chrono::duration<double, std::micro>(std::chrono::steady_clock::now() - start).count();
+  fmt::print("{:2} calls in a reply: {:.0f} us a call\n", calls, all / rounds / static_cast<double>(calls));
+}
+
 }  // namespace
 
 int main() {
+  runRounds(1);
+  runRounds(20);
   TestFolder folder;
   const auto store = std::make_shared<sessions::SessionStore>(folder.path());
   for (const std::size_t bytes : {200u, 4000u, 30000u}) {
