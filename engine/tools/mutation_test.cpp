@@ -164,6 +164,8 @@ TEST_F(Mutation, LineEndsAndMarksSurvive) {
   const Case cases[] = {
       {"a\r\nb\r\n", "a\nb", "x\ny", "x\r\ny\r\n"},
       {"a\r\nb\r\n", "a\r\nb", "x\ny", "x\ny\r\n"},
+      {"a\r\nb\r\n", "b", "b\nc", "a\r\nb\r\nc\r\n"},
+      {"a\nb\r\n", "b", "b\nc", "a\nb\nc\r\n"},
       {"\xef\xbb\xbf"
        "a\nb",
        "a", "c",

@@ -55,32 +55,10 @@ std::expected<std::optional<std::string>, Refusal> readBefore(const ApprovedTarg
   return refuseFor(content.error(), "unable to read the approved preimage");
 }
 
-// Whether every line but the last, which may have no end, ends with CR LF.
-bool hasOnlyCrLf(std::string_view text) {
-  std::size_t feeds = 0;
-  for (std::size_t at = 0; (at = text.find('\n', at)) != text.npos; ++at, ++feeds) {
-    if (at == 0 || text[at - 1] != '\r') return false;
-  }
-  return feeds > 0;
-}
-
-// A file that has CR LF keeps it when the model writes plain line feeds.
-std::string withLineEndsOf(const std::optional<std::string>& before, const std::string& text) {
-  if (!before || !hasOnlyCrLf(*before) || text.find('\r') != text.npos) return text;
-  const auto feeds = static_cast<std::size_t>(std::ranges::count(text, '\n'));
-  if (text.size() + feeds > maxFileBytes) return text;
-  std::string converted;
-  converted.reserve(text.size() + feeds);
-  for (char c : text) {
-    if (c == '\n') converted += '\r';
-    converted += c;
-  }
-  return converted;
-}
-
 std::expected<std::string, std::string> newContent(const FileMutationRequest& request,
                                                    const std::optional<std::string>& before, bool quoteFile) {
-  if (!request.edit) return withLineEndsOf(before, request.content);
+  if (!request.edit)
+    return editFile::withLineEndsOf(before ? std::string_view(*before) : "", request.content);
   std::string content = *before;
   for (const EditReplacement& replacement : request.replacements) {
     auto next = editFile::applyReplacement(content, replacement, quoteFile);

@@ -38,12 +38,28 @@ std::string withCarriageReturns(std::string_view text) {
   return out;
 }
 
+// Whether every line but the last, which may have no end, ends with CR LF.
+bool hasOnlyCrLf(std::string_view text) {
+  std::size_t feeds = 0;
+  for (std::size_t at = 0; (at = text.find('\n', at)) != text.npos; ++at, ++feeds) {
+    if (at == 0 || text[at - 1] != '\r') return false;
+  }
+  return feeds > 0;
+}
+
 struct Match {
   std::string_view oldText, newText;
   std::size_t count = 0;
 };
 
 }  // namespace
+
+std::string withLineEndsOf(std::string_view file, std::string_view text) {
+  if (text.find('\n') == text.npos || text.find('\r') != text.npos || !hasOnlyCrLf(file))
+    return std::string(text);
+  std::string converted = withCarriageReturns(text);
+  return converted.size() > fileMutation::maxFileBytes ? std::string(text) : converted;
+}
 
 std::expected<std::string, std::string> applyReplacement(std::string_view content,
                                                          const EditReplacement& replacement, bool quoteFile) {
@@ -52,6 +68,10 @@ std::expected<std::string, std::string> applyReplacement(std::string_view conten
 
   Match match{replacement.oldText, replacement.newText, countOccurrences(content, replacement.oldText)};
   std::string oldText, newText;
+  if (match.count && replacement.oldText.find('\n') == std::string::npos) {
+    newText = withLineEndsOf(content, replacement.newText);
+    match.newText = newText;
+  }
   auto tryForm = [&](std::string (*form)(std::string_view)) {
     if (match.count) return;
     std::string changed = form(replacement.oldText);

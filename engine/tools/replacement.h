@@ -20,4 +20,7 @@ std::expected<std::string, std::string> applyReplacement(std::string_view conten
 std::string matchFailureText(std::string_view content, std::string_view oldText, std::size_t count,
                              bool quoteFile);
 
+// A text with plain line feeds gets CR LF for a file that has no other line ends.
+std::string withLineEndsOf(std::string_view file, std::string_view text);
+
 }  // namespace tarv::editFile
