@@ -42,6 +42,7 @@ Result<GlobMatcher> GlobMatcher::make(std::string glob) {
   do {
     matcher.segments_.emplace_back(text::next(rest, '/'));
   } while (!rest.empty());
+  if (glob.ends_with('/')) matcher.segments_.emplace_back();  // a folder, and we match files
   return matcher;
 }
 

@@ -43,7 +43,7 @@ class Scan {
 
  private:
   void work() {
-    LineSearch search(literal_, {query_.countOnly, query_.lineBytes, maxMatches});
+    LineSearch search(literal_, {query_.countOnly, query_.lineBytes, maxMatches, query_.control});
     fs::Folder folder;  // of the file before: most files have the same one
     const char* folderName = nullptr;
     for (std::size_t chunk; (chunk = next_++) < chunks_.size();) {
@@ -119,7 +119,7 @@ Result<Outcome> scanTree(const walk::Listing& listing, std::string_view folder, 
 
 Result<Outcome> scanFile(std::string_view path, const Query& query) {
   const LiteralSearch literal(query.pattern, query.ignoreCase);
-  LineSearch search(literal, {query.countOnly, query.lineBytes, maxMatches});
+  LineSearch search(literal, {query.countOnly, query.lineBytes, maxMatches, query.control});
   const fs::File file = TRY(fs::openRegularFile(fs::here, path, {.severalLinks = true}));
   auto found = TRY(search.search(file));
   Outcome outcome{.capped = found.lines.size() == maxMatches, .lines = found.count, .files = found.count > 0};

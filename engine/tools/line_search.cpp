@@ -32,6 +32,7 @@ Result<LineSearchResult> LineSearch::search(const fs::File& file) {
   std::uint64_t offset = 0;
   std::size_t kept = 0;  // an unfinished line from the block before
   for (bool first = true;; first = false) {
+    if (!first) TRY(options_.control.check());
     const std::size_t room = buffer_.size() - kept;
     const std::size_t length = TRY(fs::readAllAt(file, std::span(buffer_).subspan(kept), offset));
     offset += length;

@@ -4,6 +4,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/base/call_control.h"
 #include "engine/base/files.h"
 #include "engine/tools/literal_search.h"
 
@@ -26,6 +27,7 @@ class LineSearch {
     bool countOnly = false;
     std::size_t lineBytes = 2000;
     std::size_t maxLines = 2000;
+    CallControl control;
   };
   LineSearch(const LiteralSearch& literal, const Options& options);
 

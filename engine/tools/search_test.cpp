@@ -98,6 +98,11 @@ TEST_F(Search, LinesOfAnyLength) {
     EXPECT_THAT(found, HasSubstr(" - f:2: xxxxxxxxxx")) << before;
     EXPECT_THAT(found, HasSubstr("\n - f:3: needle\n - g:1: x")) << before;
   }
+  CancelSource cancel;
+  cancel.cancel();
+  EXPECT_EQ(grepScan::scanFile(folder.path("f"), {.pattern = "last", .control = {.cancel = cancel.token()}})
+                .error(),
+            Error::Cancelled);
   write("f", std::string(600'000, 'x') + "\n" + std::string("\0", 1));
   EXPECT_THAT(grep(R"({"pattern":"x","path":"f"})"), StartsWith("[grep] no matches"));
 }
@@ -131,6 +136,7 @@ TEST_F(Search, GlobFindsByNameAndByPath) {
       {R"({"pattern":".github/**/*.yml"})", "[glob] 1 matches for .github/**/*.yml\n - .github/w/a.yml\n"},
       {R"({"pattern":"*.rs","mode":"count"})", "[glob] count 4 matches for *.rs\n"},
       {R"({"pattern":"*.rs","path":"src/b.rs"})", "[glob] 1 matches for *.rs\n - src/b.rs\n"},
+      {R"({"pattern":"**/"})", "[glob] no matches for **/\n"},
       {R"({"pattern":"missing/*.rs"})", "[glob] no matches for missing/*.rs\n"},
       {R"({"pattern":"../*.rs"})", "Unable to resolve glob search root: . (PathOutsideWorkspace)"},
   };
