@@ -109,9 +109,11 @@ Result<LoadedSettings> settings::loadCommandSettings(const RunRequest& request) 
   LoadedSettings out;
   out.workspace = TRY(paths::realPath(request.workspace));
   out.userHome = env::homeDir();
-  SettingsLoadResult loaded = TRY(parseSettings({.userHome = out.userHome,
-                                                 .workspace = out.workspace,
-                                                 .ignoreProviderSelection = request.provider.has_value()}));
+  const bool needsProvider = request.needsModel || request.needsCredential;
+  SettingsLoadResult loaded =
+      TRY(parseSettings({.userHome = out.userHome,
+                         .workspace = out.workspace,
+                         .ignoreProviderSelection = request.provider || !needsProvider}));
   out.model.provider = request.provider ? TRY(loaded.resolveProvider(*request.provider)) : loaded.provider();
   if (const ConfiguredProvider* connection = loaded.connectionOf(out.model.provider))
     out.connection = *connection;

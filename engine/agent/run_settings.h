@@ -20,7 +20,7 @@ struct RunRequest : AgentRunFlags {
   std::uint64_t maxAgentSteps = 0;  // when neither settings nor environment say; 0: no limit
 
   bool needsModel = true;       // else a run without one has an empty model id
-  bool needsCredential = true;  // else none is looked for
+  bool needsCredential = true;  // else none is looked for; without both, no mistake in the provider counts
 };
 
 struct LoadedSettings {

@@ -2,9 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/env.h"
 #include "engine/base/error_text.h"
-#include "engine/base/text.h"
 #include "engine/commands/ask_run.h"
 #include "engine/config/provider_errors.h"
 #include "native/interrupts.h"
@@ -32,11 +30,11 @@ std::optional<std::string> failureText(Error error, const AskOptions& options) {
     case Error::OneOffSessionNotResumable:
       return "subagent child sessions cannot be resumed directly; message the named agent from its parent "
              "session";
-    case Error::UnknownConfiguredProvider: {
-      const std::string_view name = options.run.provider ? providers::providerName(*options.run.provider)
-                                                         : text::trim(env::get("TARV_PROVIDER").value_or(""));
-      return providers::unknownProviderMessage(name);
-    }
+    case Error::UnknownConfiguredProvider:
+    case Error::InvalidProviderValue:
+      return options.run.provider
+                 ? providers::unknownProviderMessage(providers::providerName(*options.run.provider))
+                 : providers::describeConfigError(error);
     default:
       return providers::runFailureText(error);
   }

@@ -6,7 +6,9 @@
 
 #include "engine/base/display_text.h"
 #include "engine/base/env.h"
+#include "engine/base/paths.h"
 #include "engine/base/utf8.h"
+#include "engine/config/env.h"
 #include "engine/config/field_errors.h"
 #include "engine/config/gateway_endpoint.h"
 #include "engine/config/provider_definition.h"
@@ -113,6 +115,20 @@ std::optional<json::Value> readDocument() {
   return std::move(*document);
 }
 
+// The provider as the user wrote it, in the variable or, before the rest of the file, in the workspace's
+// entry.
+std::string chosenProvider() {
+  if (const auto name = settings::envText("TARV_PROVIDER")) return terminal::sanitized(*name);
+  const auto document = readDocument();
+  if (!document) return {};
+  const auto workspace = paths::realPath(".");
+  const json::Value* workspaces = document->find("workspaces");
+  const json::Value* entry = workspaces && workspace ? workspaces->find(*workspace) : nullptr;
+  const std::string* name = entry ? json::stringMember(*entry, "provider") : nullptr;
+  if (!name) name = json::stringMember(*document, "provider");
+  return name ? *name : "";
+}
+
 }  // namespace
 
 std::optional<std::string> describeRefusal(const json::Value& settings, Error error) {
@@ -128,7 +144,6 @@ std::optional<std::string> describeRefusal(const json::Value& settings, Error er
 Result<ConfiguredProviderSet> loadConfigured() {
   const auto userHome = env::homeDir();
   auto loaded = TRY(settings::parseSettings({.userHome = userHome, .ignoreProviderSelection = true}));
-  if (loaded.connectionsError != Error::None) return fail(loaded.connectionsError);
   return std::move(loaded.settings.providers).value_or(ConfiguredProviderSet());
 }
 
@@ -137,6 +152,9 @@ std::optional<std::string> describeConfigError(Error error, const CommandFailure
     case Error::ConfiguredProviderRemoved:
     case Error::ConfiguredProviderChanged:
       return runFailureText(error);
+    case Error::UnknownConfiguredProvider:
+    case Error::InvalidProviderValue:
+      return unknownProviderMessage(chosenProvider());
     case Error::ConfiguredCommandAuthLimit:
       return "tarv hit its custom-connection limit; restart tarv to clear older connections";
     case Error::MissingConfiguredProviderHeader:

@@ -19,7 +19,7 @@ std::optional<std::string> describeRefusal(const json::Value& settings, Error er
 // Why a connection's sign-in command failed last; nothing when it did not.
 using CommandFailure = std::function<std::optional<std::string>(const ConfiguredProvider&)>;
 
-// Looks again at the user's settings and environment to say what an error of a custom connection comes from.
+// Looks again at the user's settings and environment to say what an error of the chosen provider comes from.
 // Nothing for other errors, and when the cause is gone.
 std::optional<std::string> describeConfigError(Error error, const CommandFailure& commandFailure = {});
 
@@ -30,7 +30,7 @@ std::string unknownProviderMessage(std::string_view name);
 // errors.
 std::optional<std::string> runFailureText(Error error);
 
-// The connections of settings.json and of the mods, without notices.
+// The sound connections of settings.json and of the mods, without notices.
 Result<ConfiguredProviderSet> loadConfigured();
 
 }  // namespace tarv::providers

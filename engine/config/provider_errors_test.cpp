@@ -36,6 +36,14 @@ TEST_F(ProviderErrors, FindTheKeyAgain) {
   EXPECT_EQ(describeConfigError(Error::FileNotFound), std::nullopt);
 }
 
+TEST_F(ProviderErrors, NameTheProviderThatWasChosen) {
+  home.writeSettings(R"({"provider": "openai"})");
+  EXPECT_TRUE(
+      describeConfigError(Error::UnknownConfiguredProvider)->starts_with("unknown provider openai; "));
+  home.set("TARV_PROVIDER", "open ai");
+  EXPECT_TRUE(describeConfigError(Error::InvalidProviderValue)->starts_with("unknown provider open ai; "));
+}
+
 TEST_F(ProviderErrors, CountHeadersThatCannotBeSent) {
   constexpr Error error = Error::MissingConfiguredProviderHeader;
   writeConnections(1);

@@ -10,10 +10,10 @@
 #include "engine/config/env.h"
 #include "engine/config/env_notices.h"
 #include "engine/config/mod_providers.h"
-#include "engine/config/provider_errors.h"
 #include "engine/config/settings_backup.h"
 #include "engine/config/settings_file.h"
 #include "engine/config/settings_keys.h"
+#include "engine/config/settings_mistake.h"
 #include "engine/config/workspace_dirs.h"
 
 namespace tarv {
@@ -115,7 +115,7 @@ class Loader {
       if (document && document->object()) {
         document_ = std::move(*document);
       } else {
-        notice(Kind::malformedSettings);
+        notice(Kind::malformedSettings).message = settings::describeSyntaxMistake(*file->text);
         offerBackup(*home);
       }
     }
@@ -144,7 +144,7 @@ class Loader {
     if (!*text) return;
     const auto document = json::parse(**text);
     if (!document || !document->object()) {
-      notice(Kind::malformedSettings, NoticeScope::project);
+      notice(Kind::malformedSettings, NoticeScope::project).message = settings::describeSyntaxMistake(**text);
       return;
     }
     for (const json::Member& member : *document->object()) {
@@ -212,24 +212,14 @@ class Loader {
     }
     log::trace("config", "settings object refused err={}", errorName(parsed.error()));
     SettingsNotice& refused = notice(noticeForObject(parsed.error()), scope);
-    if (layer == Layer::project) return;
-    refused.message = providers::describeRefusal(object, parsed.error());
-    if (parsed.error() == Error::InvalidModelValue) out_.homeSettingsUsable = false;
-    keepWhatCounts(object, layer);
-  }
-
-  // A mistake elsewhere must cost the user neither the chosen provider nor a rule that forbids something.
-  void keepWhatCounts(const json::Value& object, Layer layer) {
-    for (const char* key : {"provider", "providers", "models", "permission", "permission_mode"}) {
-      const json::Value* value = object.find(key);
-      if (!value) continue;
-      auto parsed = settings::parseObject(json::Object{{key, *value}}, sourceOf(layer));
-      if (parsed) {
-        applySettings(std::move(parsed->settings), layer);
-      } else if (key == std::string_view("providers")) {
-        out_.connectionsError = parsed.error();
-      }
+    if (refused.kind == Kind::malformedSettings) {
+      refused.message = settings::describeMistake(object, sourceOf(layer), parsed.error());
     }
+    if (layer == Layer::project) return;
+    if (parsed.error() == Error::InvalidModelValue) out_.homeSettingsUsable = false;
+    auto kept = settings::keepWhatCounts(object, sourceOf(layer));
+    if (kept.connectionsError != Error::None) out_.connectionsError = kept.connectionsError;
+    applySettings(std::move(kept.settings), layer);
   }
 
   void applySettings(Settings settings, Layer layer) {

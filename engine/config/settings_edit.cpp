@@ -1,6 +1,7 @@
 #include "engine/config/settings_edit.h"
 
 #include <algorithm>
+#include <set>
 
 #include "engine/base/text.h"
 #include "engine/base/utf8.h"
@@ -335,6 +336,17 @@ bool isReadable(std::string_view key, const json::Value& value) {
   return parseObject(json::Object{{std::string(key), value}}, SettingsSource::user).has_value();
 }
 
+// At most 16 absolute paths, each once.
+bool isDirectoryList(const json::Value& value) {
+  const json::Array* items = value.array();
+  if (!items || items->size() > workspaceDirs::mostDirectories) return false;
+  std::set<std::string_view> texts;
+  return std::ranges::all_of(*items, [&](const json::Value& item) {
+    return item.string() && workspaceDirs::isDirectoryText(*item.string()) &&
+           texts.insert(*item.string()).second;
+  });
+}
+
 Result<> check(const UserPatch& patch) {
   for (const json::Member& member : patch.set) {
     const auto [head, rest] = split(member.key);
@@ -443,6 +455,10 @@ Result<> checkDocument(const json::Value& document, bool workspaceEntry) {
   for (const std::string_view key : checked) {
     const json::Value* value = document.find(key);
     if (value && !isReadable(key, *value)) return fail(Error::InvalidSettingsFormat);
+  }
+  if (const json::Value* directories = document.find("additional_directories");
+      directories && !isDirectoryList(*directories)) {
+    return fail(Error::InvalidSettingsFormat);
   }
   const json::Value* history = document.find("prompt_history");
   if (history && (!workspaceEntry || history->object()) && !isReadable("prompt_history", *history)) {

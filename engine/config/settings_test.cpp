@@ -82,12 +82,17 @@ TEST(LoadSettings, TheLayersInTheirOrder) {
 TEST(LoadSettings, BadFilesAreToldAndDoWithout) {
   const std::string large = R"({"theme": ")" + std::string(65524, 'x') + "\"}";
   ASSERT_EQ(large.size(), 65537u);
+  const std::string unread = "~/.tarv/settings.json is ignored: tarv can't read it as settings; ";
   const std::pair<std::string, std::string> cases[] = {
       {large, "~/.tarv/settings.json is ignored: it is too large to read"},
-      {"[]", "~/.tarv/settings.json is ignored: tarv can't read it as settings"},
-      {R"({"theme": "dark")", "~/.tarv/settings.json is ignored: tarv can't read it as settings"},
-      {"{\"theme\": \"\xff\"}", "~/.tarv/settings.json is ignored: tarv can't read it as settings"},
-      {std::string(100000 / 2, '['), "~/.tarv/settings.json is ignored: tarv can't read it as settings"},
+      {"[]", unread + "it must hold one JSON object"},
+      {"{\"theme\": \"dark\",\n \"effort\" \"low\"}", unread + "its JSON has a mistake at line 2, column 12"},
+      {R"({"theme": "dark")", unread + "its JSON has a mistake at line 1, column 17"},
+      {"{\"theme\": \"\xff\"}", unread + "it is not UTF-8 text"},
+      {std::string(100000 / 2, '['), unread + "its JSON is nested too deep"},
+      {R"({"theme": "dark", "permission_mode": "yes"})",
+       unread + "check permission_mode, which accepts ask, auto, full-access"},
+      {R"({"sound": {"max": 1}})", unread + "check sound, which accepts true or false for each of its keys"},
   };
   for (const auto& [text, notice] : cases) {
     TestHome home;
@@ -137,6 +142,15 @@ TEST(LoadSettings, AMistakeCostsNeitherTheProviderNorARule) {
   EXPECT_FALSE(result->settings.fastMode);
 }
 
+TEST(LoadSettings, ABrokenRuleLeavesTheOthersThatHoldBack) {
+  TestHome home;
+  home.writeSettings(R"({"permission": {"read_file": "allow", "web_fetch": "ask",
+                         "shell": {"*": "allow", "rm *": "deny", "sudo *": "dney"}}})");
+  const std::vector<PermissionRule> kept = {{"web_fetch", "*", RuleAction::ask},
+                                            {"shell", "rm *", RuleAction::deny}};
+  EXPECT_EQ(home.load()->globalRules, kept);
+}
+
 TEST(LoadSettings, ABrokenConnectionStopsOnlyItsOwnRuns) {
   const std::string broken =
       R"("providers": {"local": {"protocol": "openai-responses", "auth": {"type": "none"},
@@ -154,6 +168,9 @@ TEST(LoadSettings, ABrokenConnectionStopsOnlyItsOwnRuns) {
 
   home.writeSettings(R"({"provider": "local", )" + broken);
   EXPECT_EQ(home.load().error(), Error::InsecureBaseUrl);
+  home.writeSettings(R"({"provider": "sound", "providers": {"sound": {"protocol": "openai-responses",
+                         "auth": {"type": "none"}, "base_url": "https://example.com"}, "broken": {}}})");
+  EXPECT_EQ(home.load()->provider().name, "sound");
   home.writeSettings(R"({"provider": "nowhere"})");
   EXPECT_EQ(home.load().error(), Error::UnknownConfiguredProvider);
   home.set("TARV_PROVIDER", "a b");

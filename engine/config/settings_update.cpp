@@ -52,6 +52,16 @@ Result<> commit(const HomeDir& home, const std::string& text) {
   }
 }
 
+// The workspace whose entry the patch changes.
+std::optional<std::string> workspaceOf(const SettingsPatch& patch) {
+  return std::visit(
+      [](const auto& kind) -> std::optional<std::string> {
+        if constexpr (requires { kind.workspace; }) return kind.workspace;
+        return {};
+      },
+      patch);
+}
+
 // One try on the file as it is now; nothing when somebody without the lock wrote it meanwhile.
 Result<std::optional<SettingsUpdateResult>> attempt(const HomeDir& home, const SettingsPatch& patch) {
   const std::optional<std::string> before = TRY(readPrimary(home));
@@ -67,6 +77,10 @@ Result<std::optional<SettingsUpdateResult>> attempt(const HomeDir& home, const S
   text += '\n';
   if (text.size() > mostFileBytes) return fail(Error::SettingsTooLarge);
   TRY(checkDocument(*document, false));
+  const json::Value* workspaces = document->find("workspaces");
+  const std::optional<std::string> changed = workspaceOf(patch);
+  const json::Value* entry = workspaces && changed ? workspaces->find(*changed) : nullptr;
+  if (entry) TRY(checkDocument(*entry, true));
 
   SettingsUpdateResult result{.committed = true,
                               .movedPreferences = report.movedCount,

@@ -233,6 +233,12 @@ TEST_F(UpdateSettings, WorkspaceFoldersAndMcpServers) {
   ASSERT_TRUE(apply(WorkspaceDirectoryPatch{"/w", Folder::remove, "/gone/a"}));
   EXPECT_EQ(home.readSettings(), "{}\n");
   EXPECT_EQ(apply(WorkspaceDirectoryPatch{"w", Folder::clear, ""}).error(), Error::InvalidDurableField);
+
+  // A list that is too long would not be read at all.
+  for (int i = 0; i < 16; ++i)
+    ASSERT_TRUE(apply(WorkspaceDirectoryPatch{"/w", Folder::add, fmt::format("/gone/{}", i)}));
+  EXPECT_EQ(apply(WorkspaceDirectoryPatch{"/w", Folder::add, "/gone/a"}).error(),
+            Error::InvalidSettingsFormat);
 }
 
 }  // namespace
