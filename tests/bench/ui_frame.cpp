@@ -119,17 +119,22 @@ int main(int argc, char** argv) {
   });
   measure("nothing changed", test, surface, [] {});
 
-  const auto input = TextInput::create(test.app, "", {.multiline = true});
-  test.open(input, 800, 200);
-  surface.resize({800, 200}, 1);
-  input.update(test.app, [](TextInput& self, Context<TextInput>& cx) {
-    std::string text;
-    while (text.size() < 1 << 20) text += "a line of an ordinary length, as people write them\n";
-    self.set_text(std::move(text), cx);
-    self.move_to(500'000, cx);
-  });
-  measure("a letter in a megabyte of text", test, surface, [&] {
-    input.update(test.app,
-                 [](TextInput& self, Context<TextInput>& cx) { self.replace(std::nullopt, "x", cx); });
-  });
+  const auto edit = [&](const char* name, const char* line, bool multiline) {
+    const auto input = TextInput::create(test.app, "", {.multiline = multiline});
+    test.open(input, 800, 200);
+    surface.resize({800, 200}, 1);
+    input.update(test.app, [&](TextInput& self, Context<TextInput>& cx) {
+      std::string text;
+      while (text.size() < 1 << 20) text += line;
+      self.set_text(std::move(text), cx);
+      self.move_to(500'000, cx);
+    });
+    measure(name, test, surface, [&] {
+      input.update(test.app,
+                   [](TextInput& self, Context<TextInput>& cx) { self.replace(std::nullopt, "x", cx); });
+    });
+  };
+  edit("a letter in a megabyte of lines", "a line of an ordinary length, as people write them\n", true);
+  edit("a letter in one line of a megabyte", "words without an end ", true);
+  edit("the same in a field of one line", "words without an end ", false);
 }

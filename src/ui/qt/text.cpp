@@ -18,18 +18,23 @@ std::uint32_t Faces::index_of(const QRawFont& font) {
 
 namespace {
 
-constexpr std::size_t most_kept = 16384;  // shaped texts
+// Bytes of text whose shapes are kept; a shape takes some 20 times as much.
+constexpr std::size_t most_kept = 512 << 10;
 
-// Values by text, the least used half forgotten when there are many.
+// Values by text. When there are many, those that were not used lately go.
 template <class Value>
 class Cache {
  public:
+  // Good until the next call.
   template <class Make>
   const Value& get(const std::string& key, Make&& make) {
     if (const auto found = young_.find(key); found != young_.end()) return found->second;
-    if (young_.size() >= most_kept / 2) {
+    if (key.size() > most_kept / 8) return latest_ = make();
+    bytes_ += key.size();
+    if (bytes_ > most_kept / 2) {
       old_ = std::move(young_);
       young_.clear();
+      bytes_ = key.size();
     }
     const auto kept = old_.find(key);
     return young_.emplace(key, kept != old_.end() ? kept->second : make()).first->second;
@@ -37,6 +42,8 @@ class Cache {
 
  private:
   std::unordered_map<std::string, Value> young_, old_;
+  std::size_t bytes_ = 0;  // of the young ones' keys
+  Value latest_;           // too large to keep
 };
 
 template <class T>
