@@ -6,6 +6,7 @@
 #include "src/ui/qt/qt.h"
 #include "src/ui/test_app.h"
 #include "tests/ui/gallery_view.h"
+#include "tests/ui/task_view.h"
 
 using namespace tarv;
 using namespace tarv::ui;
@@ -55,6 +56,12 @@ void draw_pictures(const std::string& folder) {
   test.click("theme-5");
   test.advance(1400);
   save("plum-double", 2);
+  test.open(TaskView::create(test.app), width, height);
+  for (const char* name : {"dark", "light"}) {
+    test.app.set_global(theme::build_palette(theme::theme_named(name)));
+    test.window->redraw();
+    save((std::string("task-") + name).c_str(), 1);
+  }
 }
 
 }  // namespace
