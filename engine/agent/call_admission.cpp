@@ -69,10 +69,12 @@ Result<Admission> CallAdmission::admitChange(const ToolCall& call, const ToolDef
   if (auto mistake = (*request)->check(context)) return notRun(CallOutcome::notRun(std::move(*mistake)));
 
   const FileMutationRequest& wish = *(*request)->fileMutation();
-  // Nobody has agreed yet that the model may read a file elsewhere.
+  // A refusal quotes lines of the file only where the model may read it.
   const auto target = workspaceTarget::resolve(host_.workspace, wish.path, !wish.edit);
-  auto change =
-      fileMutation::prepare(call, wish, host_.workspace, nullptr, target && !target->outsideWorkspace);
+  const bool near = target && (!target->outsideWorkspace || mode() == PermissionMode::fullAccess);
+  const bool readable =
+      near && (!host_.mayReadInstructions || host_.mayReadInstructions(target->path).value_or(false));
+  auto change = fileMutation::prepare(call, wish, host_.workspace, nullptr, readable);
   if (!change) {
     const fileMutation::Refusal& refusal = change.error();
     return notRun(CallOutcome::notRun(

@@ -134,6 +134,25 @@ TEST(ToolRound, RunsNothingThatWasNotAdmitted) {
   EXPECT_EQ(round.ends["2"], ToolOutcome::denied);
 }
 
+TEST(ToolRound, QuotesNoFileThatTheModelMayNotRead) {
+  Round round;
+  round.folder.write("secrets", "user = ada\npassword = tulip\n");
+  round.host.decideMutation = [](const ToolCall&, const PreparedFileMutation&,
+                                 PermissionMode) -> Result<PermissionDecision> {
+    return PermissionDecision{};
+  };
+  for (const bool mayRead : {true, false}) {
+    round.host.mayReadInstructions = [&](std::string_view) -> Result<bool> { return mayRead; };
+    const std::string refusal =
+        round
+            .run({call("1", "edit_file",
+                       R"({"path":"secrets","old_string":"password = rose","new_string":""})")})
+            .results[0]
+            .output;
+    EXPECT_EQ(refusal.contains("tulip"), mayRead) << refusal;
+  }
+}
+
 TEST(ToolRound, ACancelLeavesNoCallOpen) {
   Round round;
   round.execute = [&](const ToolCall& call) -> Result<ToolRunResult> {

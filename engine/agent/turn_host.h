@@ -90,7 +90,7 @@ struct TurnHost {
   std::function<Result<PermissionDecision>(const ToolCall&, const PreparedFileMutation&, PermissionMode)>
       decideMutation;  // of edit_file and write_file
   std::function<Result<PermissionDecision>(const ToolCall&, PermissionMode)> decidePermission;  // any other
-  std::function<Result<bool>(std::string_view path)> mayReadInstructions;
+  std::function<Result<bool>(std::string_view path)> mayReadInstructions;  // or any file; nobody is asked
   // The user's rules for the folders that a call reaches, as far as the model has not read them
   // (call_targets.h).
   std::function<ProjectInstructions(const std::vector<CallTarget>&)> projectRules;
