@@ -47,5 +47,31 @@ TEST(ToolCalls, TwentyOfOneAnswerComeBackInTheirOrder) {
   EXPECT_EQ(tarv.workspace.read("last.txt"), "done");
 }
 
+// A long result comes with a name, under which the model finds the line that it did not see.
+TEST(ToolCalls, LongResultsCanBeReadAgain) {
+  std::string text;
+  for (int i = 1; i <= 300; ++i) text += fmt::format("line {} {}\n", i, std::string(200, 'x'));
+  ScriptedModel model({});
+  model.otherwise([](const ModelRequest& request) {
+    const std::vector<std::string> results = request.toolResults();
+    if (results.empty()) return call("read_file", R"({"path":"long.txt"})");
+    if (results.size() == 2) return say("Found.");
+    const std::string_view opening = "handle=\"";
+    const std::size_t start = results[0].find(opening) + opening.size();
+    const std::string handle = results[0].substr(start, results[0].find('"', start) - start);
+    return call("read_tool_result", fmt::format(R"({{"handle":"{}","query":"line 150 "}})", handle));
+  });
+  Tarv tarv;
+  tarv.useModel(model);
+  tarv.workspace.write("long.txt", text);
+  const Ended ended = tarv.run({"ask", "--full-access", "find line 150"});
+  EXPECT_EQ(ended.output, "Found.\n") << ended.errors;
+  const std::vector<std::string> results = model.requests().back().toolResults();
+  ASSERT_EQ(results.size(), 2u);
+  EXPECT_LE(results[0].size(), 32768u);
+  EXPECT_EQ(results[0].find("line 150 "), std::string::npos);
+  EXPECT_NE(results[1].find("line 150 xxx"), std::string::npos) << results[1];
+}
+
 }  // namespace
 }  // namespace tarv::test
