@@ -30,8 +30,10 @@ void applyOptions(LoadedSettings& out, const Settings& settings, const RunReques
   choose(out.permissionMode, request.permissionMode, valid(settings::envPermissionMode()),
          settings.permissionMode);
   out.maxAgentSteps = request.maxAgentSteps;
-  choose(out.maxAgentSteps, valid(settings::envMaxAgentSteps()), settings.maxAgentSteps);
-  choose(out.autoCompactPercent, valid(settings::envAutoCompactPercent()), settings.autoCompactPercent);
+  choose(out.maxAgentSteps, request.overrides.maxAgentSteps, valid(settings::envMaxAgentSteps()),
+         settings.maxAgentSteps);
+  choose(out.autoCompactPercent, request.overrides.autoCompactPercent,
+         valid(settings::envAutoCompactPercent()), settings.autoCompactPercent);
   choose(out.maxToolResultBytes, settings.maxToolResultBytes);
   choose(out.fullAccessConfirmed, settings.yoloAcknowledged);
   choose(out.effort, request.effort, settings.effort);
@@ -114,6 +116,7 @@ Result<LoadedSettings> settings::loadCommandSettings(const RunRequest& request) 
       TRY(parseSettings({.userHome = out.userHome,
                          .workspace = out.workspace,
                          .ignoreProviderSelection = request.provider || !needsProvider}));
+  loaded.settings.overlay(request.overrides);
   out.model.provider = request.provider ? TRY(loaded.resolveProvider(*request.provider)) : loaded.provider();
   if (const ConfiguredProvider* connection = loaded.connectionOf(out.model.provider))
     out.connection = *connection;

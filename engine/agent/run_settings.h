@@ -17,6 +17,7 @@ struct RunRequest : AgentRunFlags {
   std::string workspace = ".";
   std::vector<ContextLimitArgument> contextLimits;
   std::vector<ToolPlacementArgument> toolPlacements;
+  Settings overrides;               // of --config
   std::uint64_t maxAgentSteps = 0;  // when neither settings nor environment say; 0: no limit
 
   bool needsModel = true;       // else a run without one has an empty model id

@@ -154,18 +154,4 @@ std::string launchOptionMessage(Error error) {
   }
 }
 
-std::string describeOlderPlacementWords(const GlobalFlags& flags) {
-  std::vector<std::string_view> changes;
-  for (const auto& [placement, change] : {std::pair{ToolPlacement::onDemand, "toolbox is now on_demand"},
-                                          std::pair{ToolPlacement::always, "direct is now always"}}) {
-    const auto isOlder = [&](const ToolPlacementArgument& argument) {
-      return argument.word.older && argument.word.placement == placement;
-    };
-    if (std::ranges::any_of(flags.toolPlacements, isOlder)) changes.emplace_back(change);
-  }
-  if (changes.empty()) return {};
-  return fmt::format("{}; tarv 0.0.24 stops taking the older word{}", fmt::join(changes, ", and "),
-                     changes.size() > 1 ? "s" : "");
-}
-
 }  // namespace tarv::cli

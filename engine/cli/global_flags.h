@@ -28,7 +28,4 @@ std::expected<GlobalLine, LineError> parseWholeLine(Args args);
 // What the user reads about a flag's value that was refused; empty for other errors.
 std::string launchOptionMessage(Error error);
 
-// The warning about older words for a tool's placement: "toolbox is now on_demand; ..."; empty without them.
-std::string describeOlderPlacementWords(const GlobalFlags& flags);
-
 }  // namespace tarv::cli

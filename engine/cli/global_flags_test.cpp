@@ -80,7 +80,7 @@ TEST(GlobalFlags, RefuseBadValues) {
 
 TEST(GlobalFlags, OlderPlacementWordsAreNoted) {
   const auto describe = [](std::vector<std::string_view> args) {
-    return describeOlderPlacementWords(read(args));
+    return toolPlacement::olderWordsText(read(args).toolPlacements);
   };
   EXPECT_EQ(describe({"--tool-placement", "shell=always"}), "");
   EXPECT_EQ(describe({"--tool-placement", "shell=direct"}),

@@ -76,7 +76,7 @@ Result<int> reportUnavailable(const CommandCall& call) {
 }
 
 Result<> warnOfOlderWords(const GlobalFlags& flags, output::Sink& err) {
-  const std::string change = describeOlderPlacementWords(flags);
+  const std::string change = toolPlacement::olderWordsText(flags.toolPlacements);
   if (!change.empty()) TRY(err.write(fmt::format("tarv: --tool-placement: {}\n", change)));
   return {};
 }

@@ -7,6 +7,9 @@
 #include "engine/base/paths.h"
 #include "engine/base/text.h"
 #include "engine/base/utf8.h"
+#include "engine/config/set_request.h"
+#include "engine/config/settings_keys.h"
+#include "engine/config/settings_listing.h"
 #include "engine/config/value_words.h"
 #include "native/pipes.h"
 #include "native/terminal.h"
@@ -94,10 +97,45 @@ class Parser {
     } else if (arg.is("--resume")) {
       return takeResume(arg);
     } else if (arg.is("--config")) {
-      // LATER: settings for one run, checked as `tarv config set` checks them.
-      return refuse("--config is not available yet");
+      return takeSetting(arg.text);
     }
     return {};
+  }
+
+  Taken takeSetting(std::string_view text) {
+    const std::size_t equals = text.find('=');
+    if (equals == text.npos || equals == 0)
+      return refuse("--config needs key=value, such as --config fast_mode=on");
+    const std::string key = settings::matchKnownKey(text.substr(0, equals));
+    const std::string_view value = text.substr(equals + 1);
+    if (const auto unknown = settings::checkKeyPath(key)) return refuse(settings::unknownText(*unknown, {}));
+    if (key == "sandbox_team" || key == "sandbox_project")
+      return refuse("the sandbox destination is saved with tarv config set, never for one run");
+    if (key.starts_with("shortcuts.") && key.size() > 10)
+      return refuse("shortcuts are saved with tarv config set, never for one run");
+    if (key == "experimental.mods")
+      return refuse("this setting is saved with tarv config set, never for one run");
+    auto parsed = settings::parseSetValue(key, value);
+    if (!parsed) return refuse(settings::describeRefusal(parsed.error(), key, value, "--config"));
+    if (const auto tool = settings::parseToolPlacementKey(key)) {
+      options_.toolPlacements.push_back({*tool, *toolPlacement::parseWord(value)});
+    } else {
+      apply(key, std::move(*parsed));
+    }
+    return {};
+  }
+
+  // As one settings object would set it.
+  void apply(std::string_view key, json::Value value) {
+    const std::size_t dot = key.find('.');
+    json::Value object{json::Object{}};
+    if (dot == key.npos) {
+      object.set(key, std::move(value));
+    } else {
+      object.set(key.substr(0, dot), json::Object{{std::string(key.substr(dot + 1)), std::move(value)}});
+    }
+    if (auto parsed = settings::parseObject(object, SettingsSource::user))
+      options_.settings.overlay(std::move(parsed->settings));
   }
 
   Taken takeResume(const cli::Arg& arg) {

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/commands/command.h"
+#include "engine/config/settings_object.h"
 #include "engine/sessions/open.h"
 
 namespace tarv {
@@ -19,7 +20,9 @@ struct AskOptions {
   AgentRunFlags run;
   std::vector<std::string> images;  // paths as given
   std::optional<std::string> system;
-  std::optional<std::uint64_t> commandLimitMs;  // of each shell command
+  std::optional<std::uint64_t> commandLimitMs;        // of each shell command
+  Settings settings;                                  // for this run only
+  std::vector<ToolPlacementArgument> toolPlacements;  // likewise
   AskFormat format = AskFormat::text;
   bool promptPermissions = false;
   bool quiet = false;

@@ -95,6 +95,8 @@ Result<> AskRun::loadSettings() {
   static_cast<AgentRunFlags&>(request) = options_.run;
   request.contextLimits = flags_.contextLimits;
   request.toolPlacements = flags_.toolPlacements;
+  std::ranges::copy(options_.toolPlacements, std::back_inserter(request.toolPlacements));
+  request.overrides = options_.settings;
   if (const auto* resumed = session_.resumed()) {
     request.workspace = resumed->workspace;
     // What the session ran with last stands between the flags and everything else.
@@ -132,6 +134,8 @@ Result<> AskRun::tellNotices() {
           fmt::format("tarv ask: failed to save full access acknowledgment: {}", errorName(saved.error())));
     }
   }
+  const std::string placement = toolPlacement::olderWordsText(options_.toolPlacements);
+  if (!placement.empty()) output_.line("tarv ask: --config: " + placement);
   for (const SettingsNotice& notice : settings_.notices) {
     const bool tightened = notice.kind == SettingsNoticeKind::privateStatePermissionsTightened;
     output_.line(fmt::format(

@@ -159,7 +159,7 @@ std::string unknownText(const UnknownSetting& unknown, std::string_view file) {
   const bool nested = !unknown.parent.empty();
   output::writeKeyPath(text, nested ? std::optional<std::string_view>(unknown.parent) : std::nullopt,
                        unknown.key);
-  text.append(" in ").append(file);
+  if (!file.empty()) text.append(" in ").append(file);
   if (unknown.workspace) text.append(" for workspace ").append(terminal::sanitized(*unknown.workspace));
   cli::DidYouMean meant(unknown.key);
   for (const std::string_view candidate : unknown.candidates) meant.offer(candidate);

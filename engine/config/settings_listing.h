@@ -33,7 +33,7 @@ std::vector<SettingsEntry> listEntries(const json::Value& document, SettingsEntr
 // The keys of settings.json, workspaces' entries included, or of a project's file, that the table doesn't
 // hold.
 std::vector<UnknownSetting> findUnknown(const json::Value& document, bool project);
-// "unknown setting sound.loud in ~/.tarv/settings.json (did you mean ...?)"
+// "unknown setting sound.loud in ~/.tarv/settings.json (did you mean ...?)"; the file may be empty.
 std::string unknownText(const UnknownSetting& unknown, std::string_view file);
 
 enum class ListScope : std::uint8_t { all, global, workspace };

@@ -1,5 +1,8 @@
 #include "engine/config/tool_placement.h"
 
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
 #include <algorithm>
 
 #include "engine/base/text.h"
@@ -23,6 +26,20 @@ std::optional<ToolPlacementWord> parseWord(std::string_view text) {
 
 std::string_view word(ToolPlacement placement) {
   return placement == ToolPlacement::always ? "always" : "on_demand";
+}
+
+std::string olderWordsText(std::span<const ToolPlacementArgument> arguments) {
+  std::vector<std::string_view> changes;
+  for (const auto& [placement, change] : {std::pair{ToolPlacement::onDemand, "toolbox is now on_demand"},
+                                          std::pair{ToolPlacement::always, "direct is now always"}}) {
+    const auto isOlder = [&](const ToolPlacementArgument& argument) {
+      return argument.word.older && argument.word.placement == placement;
+    };
+    if (std::ranges::any_of(arguments, isOlder)) changes.emplace_back(change);
+  }
+  if (changes.empty()) return {};
+  return fmt::format("{}; tarv 0.0.24 stops taking the older word{}", fmt::join(changes, ", and "),
+                     changes.size() > 1 ? "s" : "");
 }
 
 Result<ToolPlacementArgument> parseOverride(std::string_view text) {

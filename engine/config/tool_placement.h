@@ -4,6 +4,8 @@
 #include <array>
 #include <cstdint>
 #include <optional>
+#include <span>
+#include <string>
 #include <string_view>
 
 #include "engine/base/error.h"
@@ -39,6 +41,8 @@ std::optional<std::size_t> findTool(std::string_view name);
 // "always" or "on_demand", or their older words "direct" and "toolbox", in any case.
 std::optional<ToolPlacementWord> parseWord(std::string_view text);
 std::string_view word(ToolPlacement placement);
+// The warning about older words: "toolbox is now on_demand; ..."; empty without any.
+std::string olderWordsText(std::span<const ToolPlacementArgument> arguments);
 
 // TOOL=always or TOOL=on_demand. Errors: InvalidToolPlacementOverride, UnknownToolPlacementTool,
 // InvalidToolPlacementValue.
