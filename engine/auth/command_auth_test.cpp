@@ -92,6 +92,8 @@ TEST_F(CommandTokensTest, ATokenThatSoonExpiresServesOnlyThoseWhoWaited) {
 TEST_F(CommandTokensTest, FailuresAreKeptForTheUser) {
   const std::pair<std::string, std::string> cases[] = {
       {"echo '  denied\x1b\r' >&2; echo more >&2; exit 2", "the helper exited with status 2: denied\\x1b"},
+      {"echo refused: Authorization: Bearer abcdefghijklmnop1234567890 >&2; exit 1",
+       "the helper exited with status 1: refused: Authorization: [redacted]"},
       {"kill -9 $$", "the helper was stopped by signal 9"},
       {"true", "the helper did not print a valid token: NotJson"},
       {"head -c 16385 /dev/zero", "the helper printed more output than tarv reads"},

@@ -5,6 +5,7 @@
 #include "engine/base/display_text.h"
 #include "engine/base/json_document.h"
 #include "engine/base/process.h"
+#include "engine/base/redact.h"
 #include "engine/base/text.h"
 #include "engine/base/utf8.h"
 #include "engine/config/provider_definition.h"
@@ -57,7 +58,7 @@ HelperFailure failureOf(const process::ProcessResult& run) {
   std::string text = fmt::format("the helper exited with status {}", run.end.value);
   const std::string_view said = run.errorOutput;
   const std::string_view line = text::trim(said.substr(0, said.find('\n')), " \t\r");
-  if (!line.empty()) text += ": " + terminal::sanitized(line);
+  if (!line.empty()) text += ": " + terminal::sanitized(redact::redactSecrets(line));
   return {"exited", std::move(text)};
 }
 

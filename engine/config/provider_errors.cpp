@@ -223,6 +223,13 @@ std::optional<std::string> runFailureText(Error error) {
           "this run with "
           "--model or TARV_MODEL",
           fileLabel());
+    // LATER: Codex, Grok and Google answer themselves.
+    case Error::AgentStreamProviderUnavailable:
+      return fmt::format(
+          "tarv can't call this provider yet; choose gateway, or a name under \"providers\" in {}, with "
+          "--provider "
+          "or TARV_PROVIDER",
+          fileLabel());
     case Error::ImagePreparationFailed:
       return "Unable to prepare this image for upload. Use a smaller image.";
     case Error::ModelImageCapabilityUnavailable:

@@ -105,7 +105,13 @@ class Loader {
 
   void readHomeSettings() {
     const auto home = HomeDir::open(*options_.userHome, HomeDir::Access::repair);
-    if (!home) return refuseHome(home.error());
+    if (!home) {
+      refuseHome(home.error());
+      if (home.error() == Error::DurablePathUnsafe) {
+        out_.notices.back().message = fmt::format("{} must be a folder, not a link", home::homeWord());
+      }
+      return;
+    }
     const auto file = settings::readHomeFile(*home);
     if (!file) {
       refuseHome(file.error());

@@ -126,6 +126,12 @@ TEST(LoadSettings, LinksAndOpenFiles) {
                           "that access away"));
   EXPECT_EQ(result->settings.theme, "dark");
   EXPECT_THAT(tags(*home.load()), ElementsAre());
+
+  std::filesystem::rename(home.path(".tarv"), home.path("elsewhere"));
+  std::filesystem::create_symlink(home.path("elsewhere"), home.path(".tarv"));
+  EXPECT_THAT(texts(*home.load()),
+              ElementsAre("~/.tarv/settings.json is ignored: it is not a regular file; ~/.tarv must be a "
+                          "folder, not a link"));
 }
 
 TEST(LoadSettings, AMistakeCostsNeitherTheProviderNorARule) {
