@@ -73,7 +73,8 @@ TEST(ToolRound, ReadsTogetherAndChangesOneByOne) {
   round.execute = [&](const ToolCall& call) -> Result<ToolRunResult> {
     if (call.name != "read_file") {
       EXPECT_EQ(round.running, 1) << call.id;
-    } else if (++reading; call.id < "r04") {  // the first ones wait for each other
+    } else if (call.id < "r04") {  // the first ones wait for each other
+      ++reading;
       while (reading < 4) std::this_thread::yield();
     }
     return Round::answer(call.id);
