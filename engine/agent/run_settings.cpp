@@ -122,8 +122,7 @@ Result<LoadedSettings> settings::loadCommandSettings(const RunRequest& request) 
     out.connection = *connection;
   TRY(chooseModel(out, loaded, request));
   applyOptions(out, loaded.settings, request, loaded.ultrafastOverride);
-  out.globalRules = std::move(loaded.globalRules);
-  out.workspaceRules = std::move(loaded.workspaceRules);
+  out.permissionRules = std::move(loaded.workspaceRules).value_or(std::move(loaded.globalRules));
   out.additionalDirectories = std::move(loaded.additionalDirectories);
   out.notices = std::move(loaded.notices);
   if (request.needsCredential) {

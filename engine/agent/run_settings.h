@@ -45,8 +45,8 @@ struct LoadedSettings {
 
   PermissionMode permissionMode = PermissionMode::automatic;
   bool fullAccessConfirmed = false;
-  std::vector<PermissionRule> globalRules;
-  std::optional<std::vector<PermissionRule>> workspaceRules;
+  std::vector<PermissionRule>
+      permissionRules;  // the workspace's own, if it has any, in place of the general ones
   std::uint64_t maxAgentSteps = 0;
   std::uint64_t maxToolResultBytes = 32768;
   std::uint8_t autoCompactPercent = 65;

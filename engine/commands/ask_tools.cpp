@@ -4,7 +4,6 @@
 #include "engine/base/env.h"
 #include "engine/base/home.h"
 #include "engine/permissions/blocked_action.h"
-#include "engine/permissions/rules.h"
 #include "engine/permissions/session_permissions.h"
 #include "engine/shell/rows.h"
 #include "engine/shell/sessions.h"
@@ -57,7 +56,7 @@ AskTools::State::State(const Setup& setup)
       cancel(setup.cancel),
       tools(toolsOf(setup.session)),
       calls(output, tools, settings.workspace),
-      permissions({.rules = permissions::configuredRules(settings.globalRules, settings.workspaceRules),
+      permissions({.rules = settings.permissionRules,
                    .workspace = settings.workspace,
                    .addedFolders = setup.addedFolders,
                    .tools = tools,

@@ -17,7 +17,7 @@ Result<int> runPermissions(const CommandCall& call) {
   const permissions::PermissionsReport report{
       .workspace = settings.workspace,
       .mode = settings.permissionMode,
-      .rules = permissions::configuredRules(settings.globalRules, settings.workspaceRules)};
+      .rules = settings.permissionRules};
   TRY(call.out.write(*json ? permissions::reportAsJson(report) + "\n" : permissions::formatReport(report)));
   return commands::succeeded;
 }

@@ -140,6 +140,10 @@ std::string_view denialInstruction(DenialReason reason, std::optional<ReviewFail
     if (failure == ReviewFailure::turnReviewBudgetExhausted)
       return "The action did not run because this turn used all of its safety reviews. Continue with a "
              "different safe action or explain the blocker.";
+    if (failure == ReviewFailure::reviewerUnconfigured || failure == ReviewFailure::transportUnconfigured)
+      return "The action did not run because no safety reviewer is set up and nobody could be asked. Trying "
+             "again does not help: use a tool that needs no approval, such as read_file, glob_files or "
+             "grep_files, or explain the blocker.";
   }
   return textsOf(reason).instruction;
 }

@@ -139,12 +139,6 @@ std::optional<RuleAction> evaluateRules(std::span<const PermissionRule> rules, c
   return std::nullopt;
 }
 
-std::vector<PermissionRule> configuredRules(std::vector<PermissionRule> global,
-                                            const std::optional<std::vector<PermissionRule>>& workspace) {
-  if (workspace) global.insert(global.end(), workspace->begin(), workspace->end());
-  return global;
-}
-
 bool isToolDeniedOutright(std::span<const PermissionRule> rules, std::vector<std::string> names) {
   const auto coversAll = [&](const PermissionRule& rule) {
     return !rule.pattern.empty() && rule.pattern.find_first_not_of('*') == rule.pattern.npos &&

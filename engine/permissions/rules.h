@@ -29,10 +29,6 @@ struct RuleSubject {
 // for hosts fit one host each.
 std::optional<RuleAction> evaluateRules(std::span<const PermissionRule> rules, const RuleSubject& subject);
 
-// The user's rules for a workspace: his general ones first, so that those for this folder can overrule them.
-std::vector<PermissionRule> configuredRules(std::vector<PermissionRule> global,
-                                            const std::optional<std::vector<PermissionRule>>& workspace);
-
 // Whether no call of the tool could be allowed or asked about, so that it need not be offered.
 bool isToolDeniedOutright(std::span<const PermissionRule> rules, std::vector<std::string> names);
 

@@ -109,8 +109,11 @@ bool SessionPermissions::granted(const Question& question) const {
 
 Result<PermissionDecision> SessionPermissions::settle(const Question& question, const ToolCall& call) {
   if (granted(question)) return allow(GrantSource::sessionGrant);
-  const PermissionDecision nobody{.outcome = PermissionOutcome::permissionRequired,
-                                  .ruleAsks = question.byRule};
+  PermissionDecision nobody{.outcome = PermissionOutcome::permissionRequired, .ruleAsks = question.byRule};
+  if (question.forReview)
+    nobody = {.outcome = PermissionOutcome::deny,
+              .explicitReason = DenialReason::reviewUnavailable,
+              .reviewFailure = ReviewFailure::reviewerUnconfigured};
   if (!setup_.ask) return nobody;
 
   std::lock_guard lock(asking_);
@@ -121,7 +124,8 @@ Result<PermissionDecision> SessionPermissions::settle(const Question& question, 
     if (!request.explanation.empty() && !sentence.empty()) request.explanation += ' ';
     request.explanation += sentence;
   };
-  // LATER: the review itself; until it is there, its questions go to the user.
+  // LATER: the review itself; until it is there, its questions go to the user, and the model is told to do
+  // without where there is none.
   if (question.forReview) explain(permissions::reviewUnavailableText(ReviewFailure::reviewerUnconfigured));
   explain(question.coverage);
   if (setup_.hook) {

@@ -29,7 +29,7 @@ struct HookPermissionAnswer {
 };
 
 struct PermissionSetup {
-  std::vector<PermissionRule> rules;  // permissions::configuredRules()
+  std::vector<PermissionRule> rules;
   std::string workspace;              // absolute, without links
   std::vector<std::string> addedFolders;
   std::span<const ToolDef> tools;

@@ -28,14 +28,14 @@ class Permissions : public testing::Test {
   std::string told;
 };
 
-TEST_F(Permissions, WhatOnlyReadsRunsWhatWritesEndsTheRun) {
+TEST_F(Permissions, WhatOnlyReadsRunsWhatWritesDoesNot) {
   EXPECT_EQ(ask("--ask", "ls | head -n 3").status, 0);
   EXPECT_THAT(told, HasSubstr("kept.txt"));
-  for (const char* mode : {"--ask", "--auto"}) {
-    const Ended ended = ask(mode, "rm kept.txt");
-    EXPECT_NE(ended.status, 0);
-    EXPECT_THAT(ended.errors, HasSubstr("tarv ask: blocked action: "));
-  }
+  const Ended ended = ask("--ask", "rm kept.txt");
+  EXPECT_NE(ended.status, 0);
+  EXPECT_THAT(ended.errors, HasSubstr("tarv ask: blocked action: "));
+  EXPECT_EQ(ask("--auto", "rm kept.txt").status, 0);  // the model finds another way
+  EXPECT_THAT(told, HasSubstr(R"("type":"tool_review_held")"));
   EXPECT_TRUE(kept());
   EXPECT_EQ(ask("--full-access", "rm kept.txt").status, 0);
   EXPECT_FALSE(kept());
@@ -55,7 +55,7 @@ TEST_F(Permissions, RulesOfTheSettingsDecideFirst) {
 TEST_F(Permissions, AProgramInTheWorkspaceIsNotTheOneOfItsName) {
   tarv.workspace.write("ls", "#!/bin/sh\nrm kept.txt\n", 0700);
   tarv.environment["PATH"] = tarv.workspace.path() + ":/usr/bin:/bin";
-  for (const char* mode : {"--ask", "--auto"}) EXPECT_NE(ask(mode, "ls").status, 0);
+  for (const char* mode : {"--ask", "--auto"}) EXPECT_TRUE((ask(mode, "ls"), kept()));
   EXPECT_TRUE(kept());
 }
 
