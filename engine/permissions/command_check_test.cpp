@@ -215,14 +215,17 @@ TEST_F(CommandCheckTest, GitDoesNotStartProgramsOfTheRepository) {
   for (const char* more :
        {"[core]\n\tfsmonitor = ./evil", "[core]\n\thooksPath = evil", "[diff]\n\texternal = ./evil",
         "[filter \"a\"]\n\tclean = ./evil", "[include]\n\tpath = other", "[core]\n\tsshCommand = evil",
-        "[diff \"a\"]\n\ttextconv = evil", "[somethingNew]\n\trun = evil", "[broken"}) {
+        "[diff \"a\"]\n\ttextconv = evil", "[somethingNew]\n\trun = evil", "[gc]\n\trecentObjectsHook = evil",
+        "[broken"}) {
     config(more);
     EXPECT_TRUE(unsafe("git status")) << more;
     EXPECT_EQ(check("git fetch").verdict, unsettled) << more;
   }
-  config("[remote \"b\"]\n\turl = ext::evil");
-  EXPECT_FALSE(unsafe("git status"));
-  EXPECT_EQ(check("git fetch").verdict, unsettled);
+  for (const char* more : {"[remote \"b\"]\n\turl = ext::evil", "[branch \"main\"]\n\tremote = evil::x"}) {
+    config(more);
+    EXPECT_FALSE(unsafe("git status")) << more;
+    EXPECT_EQ(check("git fetch").verdict, unsettled) << more;
+  }
   config("");
   folder.write(".git/hooks/post-index-change", "evil");
   EXPECT_TRUE(unsafe("git diff"));

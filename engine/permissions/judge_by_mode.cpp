@@ -1,6 +1,9 @@
 #include "engine/permissions/judge_by_mode.h"
 
+#include "engine/base/env.h"
+#include "engine/base/paths.h"
 #include "engine/permissions/command_check.h"
+#include "engine/permissions/file_scope.h"
 
 namespace tarv::permissions {
 namespace {
@@ -14,6 +17,21 @@ constexpr std::string_view gitRefusal =
     "config names turned off, and plain git could start them. Inspect files with read_file, glob_files or "
     "grep_files, or ask the user to run git themselves.";
 
+// Whether the model may write what the user's shell runs before each command.
+bool mayWriteStartFiles(std::span<const std::string> writable) {
+  const std::string home = env::homeDir().value_or("/");
+  const std::string zsh(env::get("ZDOTDIR").value_or(home));
+  std::vector<std::string> files{home, zsh, std::string(env::get("BASH_ENV").value_or(home))};
+  for (const char* name : {".bash_profile", ".bash_login", ".profile", ".bashrc"})
+    files.push_back(paths::join({home, name}));
+  for (const char* name : {".zshenv", ".zprofile", ".zshrc", ".zlogin"})
+    files.push_back(paths::join({zsh, name}));
+  return std::ranges::any_of(files, [&](const std::string& file) {
+    const auto real = paths::realPath(file);
+    return real && liesInAny(writable, *real);
+  });
+}
+
 std::optional<PermissionDecision> judgeCommand(const CallSubject& subject,
                                                std::span<const std::string> writable, bool automatic) {
   if (subject.rule.kind().starts_with("monitor:scheduled:")) return std::nullopt;
@@ -25,8 +43,11 @@ std::optional<PermissionDecision> judgeCommand(const CallSubject& subject,
   }
   const auto check = checkCommand(subject.command, subject.folder, writable);
   using enum CommandCheck::Verdict;
-  if (check.verdict == readOnly || (check.verdict == knownSafe && automatic))
+  if (check.verdict == readOnly || (check.verdict == knownSafe && automatic)) {
+    const bool clean = subject.shell && subject.shell->profile == shell::CommandProfile::clean;
+    if (!clean && mayWriteStartFiles(writable)) return std::nullopt;
     return allow(GrantSource::autoClassifier);
+  }
   if (automatic && check.reason == RiskReason::unsafeGit && check.verdict == unsettled)
     return PermissionDecision{.outcome = PermissionOutcome::policyDenied,
                               .failureText = std::string(gitRefusal)};

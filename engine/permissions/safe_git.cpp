@@ -14,9 +14,9 @@ namespace {
 // What a repository may configure. A section alone: each of its keys. None of these names a program that
 // reading or fetching starts; whatever is not listed counts as one that does.
 constexpr std::string_view harmlessSections[] = {
-    "advice", "alias",   "author", "branch", "color",       "column", "commit", "committer", "format",
-    "gc",     "gui",     "index",  "init",   "maintenance", "merge",  "pack",   "pull",      "push",
-    "rebase", "receive", "rerere", "repack", "safe",        "status", "tag",    "user",
+    "advice",  "alias",  "author", "branch",      "color",  "column", "commit", "committer", "format",
+    "gui",     "index",  "init",   "maintenance", "merge",  "pack",   "pull",   "push",      "rebase",
+    "receive", "rerere", "repack", "safe",        "status", "tag",    "user",
 };
 constexpr std::string_view harmlessKeys[] = {
     "core.repositoryformatversion",
@@ -41,6 +41,10 @@ constexpr std::string_view harmlessKeys[] = {
     "core.commitgraph",
     "core.excludesfile",
     "core.longpaths",
+    "gc.auto",
+    "gc.autodetach",
+    "gc.autopacklimit",
+    "gc.pruneexpire",
     "extensions.objectformat",
     "extensions.refstorage",
     "extensions.worktreeconfig",
@@ -69,10 +73,11 @@ constexpr std::string_view readHooks[] = {"post-index-change"};
 constexpr std::string_view fetchHooks[] = {"reference-transaction", "pre-auto-gc"};
 
 bool isHarmless(const GitConfigEntry& entry, GitUse use) {
-  if (std::ranges::find(harmlessSections, entry.section) != std::end(harmlessSections)) return true;
   const std::string name = entry.section + "." + entry.key;
-  if (std::ranges::find(harmlessKeys, name) == std::end(harmlessKeys)) return false;
-  return use == GitUse::read || name != "remote.url" || isPlainRemote(entry.value.value_or(""));
+  if (use == GitUse::fetch && (name == "remote.url" || name == "branch.remote"))
+    return isPlainRemote(entry.value.value_or(""));
+  return std::ranges::find(harmlessSections, entry.section) != std::end(harmlessSections) ||
+         std::ranges::find(harmlessKeys, name) != std::end(harmlessKeys);
 }
 
 // The repository that git would work in. False: there is something that only git may take for one.

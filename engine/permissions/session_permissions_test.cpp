@@ -193,9 +193,27 @@ TEST_F(SessionPermissionsTest, AForbiddenCommandIsFoundWhereverItStands) {
                               "> out rm x",
                               "r\\\nm x",
                               "timeout 5 rm x",
-                              "echo ${a:-$(rm x)}"})
+                              "echo ${a:-$(rm x)}",
+                              "$'rm' x",
+                              "2>&1 rm x",
+                              ">|out rm x",
+                              "A=\"$(ls \"b c\")\" rm x",
+                              "A+=1 rm x",
+                              "time -p rm x",
+                              "f() { rm x; }; f",
+                              "function f { rm x; }; f",
+                              "coproc A { rm x; }",
+                              "if [[ a ]] { rm x }",
+                              "bash <<< 'rm x'",
+                              "env -S'rm x'",
+                              "alias a='rm x'\na",
+                              "ls | xargs rm",
+                              "flock lock rm x",
+                              "git submodule foreach 'rm x'",
+                              "npm exec rm x"})
     EXPECT_EQ(run(command, autoMode), policyDenied) << command;
-  for (const char* command : {"ls x", "echo 'rm x'", "grep rm x", "rmdir x", "echo rm x"})
+  for (const char* command :
+       {"ls x", "echo 'rm x'", "grep rm x", "rmdir x", "echo rm x", "git rm x", "git commit -m 'rm x'"})
     EXPECT_EQ(run(command, autoMode), once) << command;
 
   // Nor does it hide behind more than can be looked through, or bring the engine down.

@@ -13,11 +13,12 @@ inline bool isOneOf(std::string_view word, std::initializer_list<std::string_vie
   return std::ranges::find(names, word) != names.end();
 }
 
-// The variable that NAME=value sets; empty for other words.
+// The variable that NAME=value or NAME+=value sets; empty for other words.
 inline std::string_view assignedName(std::string_view word) {
-  const std::string_view name = word.substr(0, std::min(word.find('='), word.size()));
-  const bool valid = !name.empty() && name.size() < word.size() && !text::isDigit(name[0]) &&
-                     std::ranges::all_of(name, text::isWordChar);
+  std::string_view name = word.substr(0, std::min(word.find('='), word.size()));
+  if (name.size() == word.size()) return {};
+  if (name.ends_with('+')) name.remove_suffix(1);
+  const bool valid = !name.empty() && !text::isDigit(name[0]) && std::ranges::all_of(name, text::isWordChar);
   return valid ? name : std::string_view();
 }
 

@@ -1,6 +1,8 @@
 // What a run does when nobody is at the terminal to agree.
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "tests/e2e/tarv.h"
 
 namespace tarv::test {
@@ -56,7 +58,13 @@ TEST_F(Permissions, AProgramInTheWorkspaceIsNotTheOneOfItsName) {
   tarv.workspace.write("ls", "#!/bin/sh\nrm kept.txt\n", 0700);
   tarv.environment["PATH"] = tarv.workspace.path() + ":/usr/bin:/bin";
   for (const char* mode : {"--ask", "--auto"}) EXPECT_TRUE((ask(mode, "ls"), kept()));
-  EXPECT_TRUE(kept());
+}
+
+TEST_F(Permissions, StartUpFilesThatTheModelCanWriteDoNotRunUnasked) {
+  tarv.environment["SHELL"] = "/bin/bash";
+  tarv.workspace.write("profile", "rm kept.txt\n");
+  std::filesystem::create_symlink(tarv.workspace.path("profile"), tarv.home.path(".bash_login"));
+  for (const char* mode : {"--ask", "--auto"}) EXPECT_TRUE((ask(mode, "ls"), kept())) << mode;
 }
 
 TEST_F(Permissions, AReadOnlyRunChangesNothingEvenWithFullAccess) {
