@@ -85,6 +85,7 @@ class Content {
   virtual void paint(Rect bounds, Painter& painter, Window& window) = 0;
   virtual Cursor cursor_at(Point /*position*/) const { return Cursor::inherit; }
   virtual void append_text(std::string& /*out*/) const {}
+  virtual std::string label() const { return {}; }  // what a screen reader calls it, unless its text
 };
 
 enum class Occlude : std::uint8_t { none, clicks, all };  // `clicks` lets scrolling through

@@ -47,6 +47,7 @@ class TextInput {
   }
 
   const std::string& content() const { return content_; }
+  const std::string& placeholder() const { return placeholder_; }
   const FocusHandle& focus_handle() const { return focus_; }
   Range selection() const { return selection_; }  // bytes
   std::size_t cursor() const { return reversed_ ? selection_.start : selection_.end; }

@@ -167,6 +167,7 @@ class TextInputElement : public Content {
     return {width, height};
   }
 
+  std::string label() const override { return input_.read().placeholder(); }
   void append_text(std::string& out) const override { out += input_.read().display_text(); }
 
   void paint(Rect bounds, Painter& painter, Window& window) override {

@@ -19,7 +19,7 @@ class ElementAccess : public QAccessibleInterface, public QAccessibleActionInter
   explicit ElementAccess(WindowAccess& parent) : parent_(&parent) {}
   struct Seen {
     QAccessible::Role role = QAccessible::StaticText;
-    std::string text;
+    std::string text, label;
     Rect bounds;
     bool focused = false;
   };
@@ -35,8 +35,8 @@ class ElementAccess : public QAccessibleInterface, public QAccessibleActionInter
   int indexOfChild(const QAccessibleInterface*) const override { return -1; }
   QString text(QAccessible::Text kind) const override {
     const bool field = seen_.role == QAccessible::EditableText;
-    return kind == (field ? QAccessible::Value : QAccessible::Name) ? QString::fromStdString(seen_.text)
-                                                                    : QString();
+    if (kind == QAccessible::Name) return QString::fromStdString(field ? seen_.label : seen_.text);
+    return field && kind == QAccessible::Value ? QString::fromStdString(seen_.text) : QString();
   }
   void setText(QAccessible::Text, const QString&) override {}
   QRect rect() const override;
@@ -89,6 +89,12 @@ class WindowAccess : public QAccessibleObject {
     return kind == QAccessible::Name ? view_.title() : QString();
   }
   QRect rect() const override { return view_.geometry(); }
+  void tell_focus() {
+    QAccessibleInterface* now = focusChild();
+    if (std::exchange(told_, now) == now || !now) return;
+    QAccessibleEvent event(now, QAccessible::Focus);
+    QAccessible::updateAccessibility(&event);
+  }
   QAccessible::Role role() const override { return QAccessible::Window; }
   QAccessible::State state() const override {
     QAccessible::State state;
@@ -124,6 +130,9 @@ class WindowAccess : public QAccessibleObject {
     if (field || button) {
       seen.role = field ? QAccessible::EditableText : QAccessible::Button;
       seen.text = text_of(node);
+      if (field && !node.children.empty() && node.children[0].node().content) {
+        seen.label = node.children[0].node().content->label();
+      }
       seen.focused = extras->focus && view_.window().has_focus(extras->focus);
     } else if (node.content) {
       node.content->append_text(seen.text);
@@ -144,6 +153,7 @@ class WindowAccess : public QAccessibleObject {
   }
 
   NativeView& view_;
+  const QAccessibleInterface* told_ = nullptr;  // compared, never used
   mutable std::uint64_t frame_ = 0;
   mutable std::vector<ElementAccess*> order_;
   mutable std::unordered_map<std::uint64_t, ElementAccess*> elements_;
@@ -174,6 +184,16 @@ QAccessibleInterface* make_access(const QString&, QObject* object) {
 }
 
 }  // namespace
+
+QAccessibleInterface* NativeView::accessibleRoot() const {
+  return QAccessible::queryAccessibleInterface(const_cast<NativeView*>(this));
+}
+
+void tell_screen_reader(NativeView& view) {
+  if (!QAccessible::isActive()) return;
+  if (auto* access = dynamic_cast<WindowAccess*>(QAccessible::queryAccessibleInterface(&view)))
+    access->tell_focus();
+}
 
 void install_accessibility() {
   QAccessible::installFactory(make_access);

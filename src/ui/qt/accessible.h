@@ -3,7 +3,11 @@
 
 namespace tarv::ui {
 
+class NativeView;
+
 // Once, before the first window opens.
 void install_accessibility();
+// After each frame: where the focus is now.
+void tell_screen_reader(NativeView& view);
 
 }  // namespace tarv::ui

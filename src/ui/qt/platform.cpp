@@ -1,8 +1,10 @@
 #include <QApplication>
 #include <QBuffer>
 #include <QClipboard>
+#include <QDateTime>
 #include <QDesktopServices>
 #include <QFileDialog>
+#include <QFileInfo>
 #include <QInputMethod>
 #include <QMimeData>
 #include <QScreen>
@@ -162,7 +164,23 @@ class QtPlatform : public Platform {
   void beep() override { QApplication::beep(); }
   void quit() override { QCoreApplication::quit(); }
   std::shared_ptr<const RenderImage> load_image(const std::string& path) override {
-    return load_picture(path);
+    const QFileInfo file(QString::fromStdString(path));
+    const QDateTime changed = file.lastModified();
+    const auto known = std::ranges::find(pictures_, path, &Picture::path);
+    if (known != pictures_.end() && known->changed == changed) {
+      std::rotate(pictures_.begin(), known, known + 1);
+      return pictures_.front().image;
+    }
+    if (known != pictures_.end()) pictures_.erase(known);
+    auto image = load_picture(path);
+    pictures_.insert(pictures_.begin(), {path, changed, image});
+    std::size_t pixels = 0, kept = 0;
+    while (kept < pictures_.size() && pixels <= most_pixels) {
+      if (pictures_[kept].image) pixels += pictures_[kept].image->pixels.size();
+      kept++;
+    }
+    pictures_.resize(kept);
+    return image;
   }
 
  private:
@@ -188,6 +206,15 @@ class QtPlatform : public Platform {
     dialog->open();
   }
 
+  // Views name their pictures anew with each rendering; the latest ones are kept.
+  struct Picture {
+    std::string path;
+    QDateTime changed;
+    std::shared_ptr<const RenderImage> image;
+  };
+  static constexpr std::size_t most_pixels = 16 << 20;
+
+  std::vector<Picture> pictures_;
   std::string assets_;
   TextSystem& text_;
   App* app_ = nullptr;

@@ -4,13 +4,14 @@
 #include <QGuiApplication>
 #include <QImage>
 #include <QInputDevice>
+#include <QInputMethod>
 #include <QMimeData>
 #include <QPainter>
 #include <QStyleHints>
 #include <QTimer>
 #include <QUrl>
 
-#include "src/ui/unicode.h"
+#include "src/ui/qt/accessible.h"
 
 namespace tarv::ui {
 
@@ -86,6 +87,7 @@ void NativeView::draw() {
   if (!isExposed()) return;
   since_frame_.start();
   std::vector<Rect> damage = window_.draw();
+  tell_screen_reader(*this);
   const auto scale = static_cast<float>(devicePixelRatio());
   const Size size{static_cast<float>(width()), static_cast<float>(height())};
   if (repaint_all_ || surface_.width() != static_cast<int>(std::ceil(size.width * scale))) {
@@ -211,6 +213,8 @@ void NativeView::mouse(QMouseEvent& event) {
   if (event.type() == QEvent::MouseMove) return window_.mouse_moved(out);
   if (event.type() == QEvent::MouseButtonRelease) return window_.mouse_released(out);
   if (out.button == MouseButton::left && resize_from_edge(event)) return;
+  // What is being composed belongs to the field that may now lose the focus.
+  if (window_.input() && window_.input()->marked_range()) QGuiApplication::inputMethod()->commit();
   const bool again = since_press_.isValid() &&
                      since_press_.elapsed() < QGuiApplication::styleHints()->mouseDoubleClickInterval() &&
                      (event.position() - pressed_).manhattanLength() < 6;

@@ -19,6 +19,7 @@ class NativeView : public QWindow {
   void show_cursor(Cursor cursor);
   void set_transparent(bool on) { transparent_ = on; }
 
+  QAccessibleInterface* accessibleRoot() const override;
   // Input methods talk to whatever this gives.
   QObject* focusObject() const override { return const_cast<NativeView*>(this); }
 
