@@ -40,13 +40,40 @@ std::optional<std::string> failureText(Error error, const AskOptions& options) {
   }
 }
 
-bool isReported(Error error) {
-  return error == Error::StartupCredentialMissing || error == Error::UnavailableReasoningEffort;
-}
-
 bool isLostOutput(Error error) {
   return error == Error::OutputReaderGone || error == Error::OutputWriteFailed ||
          error == Error::TerminalHungUp || error == Error::TerminalInputClosed;
+}
+
+// For an error that the run has not told of itself. Where there are no words for it, it is handed on to the
+// command line.
+Result<> report(Error error, const AskOptions& options, AskOutput& output, AskResult& result) {
+  if (isLostOutput(error)) return fail(error);
+  result.exitCode = commands::failed;
+  if (!result.error.empty()) return {};
+  result.error = errorName(error);
+  const auto text = failureText(error, options);
+  if (!text && options.format == AskFormat::text) return fail(error);
+  output.failure(text ? *text : errorMessage(error));
+  return {};
+}
+
+// Runs to the end, or until a signal comes: its number, else 0.
+Result<int> runToEnd(const AskOptions& options, const GlobalFlags& flags, AskOutput& output,
+                     CancelSource& cancel, AskResult& result) {
+  AskRun run(options, flags, output, cancel.token());
+  const native::Interrupts interrupts([&] {
+    cancel.cancel();
+    run.noteCancel();
+  });
+  const auto done = run.run(result);
+  const int signal = native::Interrupts::received();
+  if (signal) {
+    result.exitCode = 128 + signal;
+  } else if (!done) {
+    TRY(report(done.error(), options, output, result));
+  }
+  return signal;
 }
 
 }  // namespace
@@ -65,28 +92,7 @@ Result<int> runAsk(const CommandCall& call) {
                                       native::isTerminal(StandardStream::errorOutput),
                     .onLost = [&cancel] { cancel.cancel(); }});
   AskResult result;
-  int signal = 0;
-  {
-    AskRun run(*options, call.flags, output, cancel.token());
-    const native::Interrupts interrupts([&] {
-      cancel.cancel();
-      run.noteCancel();
-    });
-    const auto done = run.run(result);
-    signal = native::Interrupts::received();
-    if (!done && signal == 0) {
-      const Error error = done.error();
-      if (isLostOutput(error)) return fail(error);
-      result.exitCode = commands::failed;
-      result.error = errorName(error);
-      if (!isReported(error)) {
-        const auto text = failureText(error, *options);
-        if (!text && options->format == AskFormat::text) return fail(error);
-        output.failure(text ? *text : errorMessage(error));
-      }
-    }
-  }
-  if (signal) result.exitCode = 128 + signal;
+  const int signal = TRY(runToEnd(*options, call.flags, output, cancel, result));
   if (options->format != AskFormat::text) {
     output.fill(result);
     TRY(call.out.write(ask::writeResult(result, options->format == AskFormat::events)));

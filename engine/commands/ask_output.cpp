@@ -110,6 +110,11 @@ void AskOutput::notice(std::string_view topic, std::string_view tone, std::strin
   keepNotice(topic, tone, std::move(text));
 }
 
+void AskOutput::endLine() {
+  const std::lock_guard lock(mutex_);
+  closeLine();
+}
+
 void AskOutput::toolText(std::string_view text) {
   const std::lock_guard lock(mutex_);
   if (!showsProgress() || text.empty()) return;

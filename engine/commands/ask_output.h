@@ -42,6 +42,8 @@ class AskOutput {
   void failure(std::string_view text);
   // The same for scripts too, which read of it in the result.
   void notice(std::string_view topic, std::string_view tone, std::string text);
+  // Whoever writes to the terminal himself begins on a new line.
+  void endLine();
   // The output of a running tool; may end within a line.
   void toolText(std::string_view text);
 

@@ -14,6 +14,7 @@
 #include "engine/base/env.h"
 #include "engine/base/error_text.h"
 #include "engine/base/paths.h"
+#include "engine/commands/ask_images.h"
 #include "engine/config/gateway_endpoint.h"
 #include "engine/config/provider_errors.h"
 #include "engine/config/settings_update.h"
@@ -50,12 +51,13 @@ std::string turnStartLine(std::string_view sessionId, const ModelRef& model) {
 }  // namespace
 
 Result<> AskRun::run(AskResult& result) {
+  TRY(attachImages(result));
   if (options_.resume) TRY(session_.resume(*options_.resume));
   TRY(loadSettings());
   result.model = settings_.model.model;
   result.provider = providers::providerName(settings_.model.provider);
   TRY(tellNotices());
-  TRY(checkModel());
+  TRY(checkModel(result));
   if (options_.resume) {
     TRY(keepBinding());
   } else if (!options_.noSave) {
@@ -81,13 +83,28 @@ Result<> AskRun::run(AskResult& result) {
                          .autoCompactPercent = settings_.autoCompactPercent,
                          .retryBudgetMs = retryBudget(),
                          .sessionId = result.sessionId};
-  TurnRequest request{.prompt = {.text = options_.prompt}, .cancel = cancel_};
+  TurnRequest request{.prompt = {.text = options_.prompt, .images = std::move(images_)}, .cancel = cancel_};
   if (const auto* resumed = session_.resumed()) {
     request.history = resumed->history;
     request.restarted = true;
   }
   if (output_.tells(AskFormat::events)) output_.event(turnStartLine(result.sessionId, settings_.model));
   return finish(result, tools, agent::startTurn(host, turn, std::move(request)));
+}
+
+Result<> AskRun::attachImages(AskResult& result) {
+  for (const std::string& path : options_.images) {
+    auto image = ask::attachImage(path, images_.size() + 1);
+    if (!image) {
+      const auto& [error, reason] = image.error();
+      output_.report(
+          fmt::format("tarv ask: failed to attach image \"{}\": {}", terminal::sanitized(path), reason));
+      result.error = fmt::format("{}: {}", errorName(error), path);
+      return fail(error);
+    }
+    images_.push_back(std::move(*image));
+  }
+  return {};
 }
 
 Result<> AskRun::loadSettings() {
@@ -149,19 +166,20 @@ Result<> AskRun::tellNotices() {
   return {};
 }
 
-Result<> AskRun::checkModel() {
-  if (settings_.missingCredential) {
-    output_.failure(*settings_.missingCredential);
-    return fail(Error::StartupCredentialMissing);
-  }
+Result<> AskRun::checkModel(AskResult& result) {
+  const auto refuse = [&](std::string_view text, Error error) {
+    output_.failure(text);
+    result.error = errorName(error);
+    return fail(error);
+  };
+  if (settings_.missingCredential)
+    return refuse(*settings_.missingCredential, Error::StartupCredentialMissing);
   const bool gateway = settings_.model.provider.kind == ProviderKind::gateway;
   if (gateway) catalog_.refresh(provider_, listRequest());
   if (!options_.run.effort) return {};
   const auto refusal = providers::checkReasoningEffort(TRY(modelInfo(settings_.model.model)),
                                                        *options_.run.effort, settings_.model.model);
-  if (!refusal) return {};
-  output_.failure(*refusal);
-  return fail(Error::UnavailableReasoningEffort);
+  return refusal ? refuse(*refusal, Error::UnavailableReasoningEffort) : Result<>();
 }
 
 // Custom connections say themselves what their models can do; a list would cost a request.

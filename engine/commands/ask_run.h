@@ -16,16 +16,18 @@ class AskRun {
   AskRun(const AskOptions& options, const GlobalFlags& flags, AskOutput& output, const CancelToken& cancel)
       : options_(options), flags_(flags), output_(output), cancel_(cancel), session_(output) {}
 
-  // The result as far as it got stands in `result`, also after an error.
+  // The result as far as it got stands in `result`, also after an error. An error that names itself there has
+  // been told to the user.
   Result<> run(AskResult& result);
 
   // The user wants the run to end: any thread.
   void noteCancel() { session_.noteCancel(); }
 
  private:
+  Result<> attachImages(AskResult& result);
   Result<> loadSettings();
   Result<> tellNotices();
-  Result<> checkModel();
+  Result<> checkModel(AskResult& result);
   Result<> keepBinding();
   std::vector<std::string> instructions(AskTools& tools);
   void fillHost(TurnHost& host, AskTools& tools, AskResult& result);
@@ -40,6 +42,7 @@ class AskRun {
   AskOutput& output_;
   const CancelToken cancel_;
 
+  std::vector<ImageEntry> images_;
   LoadedSettings settings_;
   std::vector<std::string> addedFolders_;
   CommandAuth tokens_;

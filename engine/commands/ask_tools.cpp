@@ -88,6 +88,7 @@ AskTools::State::State(const Setup& setup)
 // Only a person at the terminal can agree, and only when the command line invites the question.
 Result<ApprovalDecision> AskTools::State::ask(const ApprovalRequest& request) {
   if (!options.promptPermissions) return fail(Error::PermissionPromptUnavailable);
+  output.endLine();
   const bool agreed = TRY(terminal::askApproval(output::standardError(), request.title, cancel));
   return ApprovalDecision{agreed ? ApprovalAnswer::once : ApprovalAnswer::refused, {}};
 }

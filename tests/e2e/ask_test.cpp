@@ -127,6 +127,25 @@ TEST(Ask, AnActionThatNeedsAPersonEndsTheRun) {
   EXPECT_TRUE(result.find("partial"));
 }
 
+TEST(Ask, APersonAtTheTerminalMayAgree) {
+  for (const auto& [answer, content] : {std::pair{"y\n", "new"}, std::pair{"n\n", "(none)"}}) {
+    ScriptedModel model({call("write_file", R"({"path":"a.txt","content":"new"})"), say("Well.")});
+    Tarv tarv;
+    tarv.useModel(model);
+    process::RunOptions terminal;
+    terminal.arguments = {"script", "-qec", Tarv::program() + " ask --ask --prompt-permissions write",
+                          "/dev/null"};
+    terminal.folder = tarv.workspace.path();
+    terminal.environment = tarv.environment;
+    terminal.input = process::Stream::pipe;
+    terminal.inputText = answer;
+    const auto run = process::run(terminal);
+    ASSERT_TRUE(run && run->succeeded());
+    EXPECT_THAT(run->output, HasSubstr("tarv wants to run:\r\n  write_file a.txt\r\n\r\nApprove? [y/N] "));
+    EXPECT_EQ(tarv.workspace.read("a.txt"), content);
+  }
+}
+
 TEST(Ask, GoesOnWithTheLastSession) {
   ScriptedModel model({say("One."), say("Two."), say("Three."), say("Four.")});
   Tarv tarv;
@@ -231,6 +250,22 @@ TEST(Ask, ThePromptComesFromStandardInput) {
   tarv.useModel(model);
   EXPECT_EQ(tarv.run({"ask"}, " \n explain this \n").output, "Yes.\n");
   EXPECT_THAT(model.request(0).body, HasSubstr("\"explain this\""));
+}
+
+TEST(Ask, ImagesGoWithThePrompt) {
+  ScriptedModel model({say("A dot.")});
+  Tarv tarv;
+  tarv.useModel(model, Wire::responses, {{"model_defaults", json::Object{{"supports_vision", true}}}});
+  tarv.workspace.write("dot.gif", std::string("GIF89a\1\0\1\0\0\0\0;", 14));
+  EXPECT_EQ(tarv.run({"ask", "--image", " 'dot.gif' ", "what is it?"}).output, "A dot.\n");
+  EXPECT_THAT(model.request(0).body, HasSubstr("data:image/gif;base64,R0lGODlh"));
+
+  const Ended missing = tarv.run({"ask", "--stream-events", "--image", "none.png", "what is it?"});
+  EXPECT_EQ(missing.status, 1);
+  EXPECT_EQ(missing.errors, "tarv ask: failed to attach image \"none.png\": image file not found\n");
+  EXPECT_EQ(text(parsed(missing.output), "error"), "FileNotFound: none.png");
+  tarv.workspace.write("text.png", "text");
+  EXPECT_THAT(tarv.run({"ask", "--image", "text.png", "what?"}).errors, HasSubstr("unsupported image type"));
 }
 
 TEST(Ask, MistakesAreToldInTheFormThatWasAskedFor) {

@@ -1,0 +1,68 @@
+#include "engine/commands/ask_images.h"
+
+#include <fmt/format.h>
+
+#include "engine/base/digest.h"
+#include "engine/base/display_text.h"
+#include "engine/base/env.h"
+#include "engine/base/files.h"
+#include "engine/base/paths.h"
+#include "engine/base/text.h"
+#include "engine/conversation/images.h"
+
+namespace tarv::ask {
+namespace {
+
+std::string_view withoutQuotes(std::string_view text) {
+  text = text::trim(text);
+  const bool quoted = text.size() >= 2 && text.front() == text.back() && (text[0] == '\'' || text[0] == '"');
+  return quoted ? text::trim(text.substr(1, text.size() - 2)) : text;
+}
+
+// LATER: large PNG images are sent as a smaller copy.
+std::string tooLarge(std::string_view path, std::uint64_t size) {
+  const std::uint64_t tenths = (size * 10 + (1u << 19)) >> 20;
+  return fmt::format(
+      "{} is {}.{} MiB, more than the 20 MiB tarv keeps of an image, so tarv did not attach it. Attach a "
+      "smaller "
+      "copy.",
+      terminal::sanitized(paths::name(path)), tenths / 10, tenths % 10);
+}
+
+Result<ImageEntry> read(std::string_view path, std::uint64_t& size) {
+  const std::string here = TRY(paths::realPath("."));
+  const std::string found =
+      TRY(paths::resolveToolPath(here, path, env::homeDir(), false, paths::PathMode::open));
+  auto file = fs::openRegularFile(fs::here, found, {.severalLinks = true});
+  if (!file) return fail(file.error() == Error::DurablePathUnsafe ? Error::NotRegularFile : file.error());
+  size = TRY(fs::fileLength(*file));
+  std::array<char, 64> head;
+  const std::size_t got = TRY(fs::readAllAt(*file, head, 0));
+  const std::string_view type = images::mediaTypeOf({head.data(), got});
+  if (type.empty()) return fail(Error::UnsupportedImageType);
+  if (size > images::maxImageBytes) return fail(Error::ImageTooLarge);
+  std::string bytes = TRY(fs::readWhole(*file, images::maxImageBytes));
+  ImageEntry image{.path = found, .mediaType = std::string(type), .snapshotSha256 = digest::sha256Hex(bytes)};
+  image.data = std::move(bytes);
+  return image;
+}
+
+}  // namespace
+
+std::expected<ImageEntry, ImageFailure> attachImage(std::string_view text, std::uint64_t number) {
+  const std::string_view path = withoutQuotes(text);
+  std::uint64_t size = 0;
+  auto image = read(path, size);
+  if (image) {
+    image->id = number;
+    return std::move(*image);
+  }
+  const Error error = image.error();
+  return std::unexpected(ImageFailure{error, error == Error::FileNotFound           ? "image file not found"
+                                             : error == Error::UnsupportedImageType ? "unsupported image type"
+                                             : error == Error::ImageTooLarge
+                                                 ? tooLarge(path, size)
+                                                 : std::string(errorName(error))});
+}
+
+}  // namespace tarv::ask

@@ -1,0 +1,21 @@
+// The image files that a one-shot run sends along with its prompt.
+#pragma once
+
+#include <expected>
+#include <string>
+#include <string_view>
+
+#include "engine/base/error.h"
+#include "engine/conversation/image.h"
+
+namespace tarv::ask {
+
+struct ImageFailure {
+  Error error;
+  std::string reason;  // for the user
+};
+
+// `text` as the user gave it: quotes and blanks around the path are dropped.
+std::expected<ImageEntry, ImageFailure> attachImage(std::string_view text, std::uint64_t number);
+
+}  // namespace tarv::ask
