@@ -78,6 +78,7 @@ struct ToolContext {
   // What the call may do without asking.
   PermissionMode permissionMode{};
   std::vector<SessionGrant> grants;
+  std::function<bool(std::string_view path)> maySearch;  // from any thread; an empty slot: every file
 
   // What the tool leaves behind besides its output.
   std::string displayText;  // for the user, where the model's text won't do

@@ -216,6 +216,19 @@ bool SessionPermissions::mayReadInstructions(std::string_view path, PermissionMo
   return !rule || rule == RuleAction::allow;
 }
 
+std::function<bool(std::string_view)> SessionPermissions::searchFilter(PermissionMode mode) const {
+  if (mode == PermissionMode::fullAccess && !setup_.readOnly) return {};
+  if (std::ranges::find(setup_.rules, RuleAction::deny, &PermissionRule::action) == setup_.rules.end())
+    return {};
+  return [this](std::string_view path) {
+    const auto denied = [&](std::string_view kind, std::string_view tool) {
+      return permissions::evaluateRules(setup_.rules, permissions::fileSubject(kind, tool, setup_.workspace,
+                                                                               path)) == RuleAction::deny;
+    };
+    return !denied("read", "read_file") && !denied("grep", "grep_files");
+  };
+}
+
 Result<PermissionDecision> SessionPermissions::decideMutation(const ToolCall& call,
                                                               const PreparedFileMutation& prepared,
                                                               PermissionMode mode) {

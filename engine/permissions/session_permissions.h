@@ -61,6 +61,10 @@ class SessionPermissions {
   // Whether an instruction file may be read; nobody is asked.
   bool mayReadInstructions(std::string_view path, PermissionMode mode);
 
+  // The files whose content a search may show: those that no rule denies to it or to read_file. Empty: all.
+  // From any thread, as long as this object lives.
+  std::function<bool(std::string_view path)> searchFilter(PermissionMode mode) const;
+
   // Grants end with the session. Those of an "always" are remembered before the decision is given.
   void remember(const SessionGrant& grant);
   std::vector<SessionGrant> grants() const;

@@ -264,6 +264,9 @@ TEST_F(SessionPermissionsTest, ReadingIsFreeUnlessARuleForbidsIt) {
   EXPECT_EQ(read("./x/../secrets/key"), policyDenied);
   EXPECT_EQ(read("open/key"), policyDenied);
   EXPECT_FALSE(permissions().mayReadInstructions(folder.path() + "/secrets/AGENTS.md", askMode));
+  const auto maySearch = permissions().searchFilter(askMode);
+  EXPECT_FALSE(maySearch(folder.path() + "/secrets/key"));
+  EXPECT_TRUE(maySearch(folder.path() + "/a.txt"));
 }
 
 }  // namespace

@@ -54,6 +54,7 @@ class GrepFiles : public ToolRequest {
     query.countOnly = mode == Mode::count;
     query.lineBytes = context.limits.lineBytes;
     query.control = context.control;
+    query.mayShow = context.maySearch;
     const auto info = fs::statTarget(fs::here, *root);
     if (!info)
       return tools::searchFailure(context, tool, "Unable to stat grep search root: ", *root, info.error());
@@ -71,6 +72,7 @@ class GrepFiles : public ToolRequest {
           outcome.error());
     }
     std::string text = answer(context, *root, *outcome);
+    if (outcome->withheld) text += "... left out files that permission rules keep from being read\n";
     fileIndex::writeNotes(text, listing);
     return ToolOutput::success(std::move(text));
   }

@@ -70,15 +70,22 @@ class Scan {
 
   Result<LineSearchResult> searchFile(LineSearch& search, const fs::Folder& folder, const walk::File& file) {
     if (!folder) return fail(Error::FileNotFound);
+    if (query_.mayShow && !query_.mayShow(paths::join({folder_, file.path()}))) return withhold();
     if (!file.link) return search.search(TRY(fs::open(folder, file.name, {.followLinks = false})));
     const std::string target = TRY(paths::realPathAt(folder, file.name));
     if (!paths::containsPath(workspace_, target)) return fail(Error::PathOutsideWorkspace);
+    if (query_.mayShow && !query_.mayShow(target)) return withhold();
     return search.search(TRY(fs::openRegularFile(fs::here, target, {.severalLinks = true})));
+  }
+
+  std::unexpected<Error> withhold() {
+    withheld_ = true;
+    return fail(Error::AccessDenied);
   }
 
   // Every chunk that was begun is complete, so these are the first matches whatever the threads did.
   Outcome merge() {
-    Outcome outcome;
+    Outcome outcome{.withheld = withheld_};
     for (auto& chunk : chunks_) {
       for (FileResult& result : chunk) {
         outcome.lines += result.found.count;
@@ -103,6 +110,7 @@ class Scan {
   std::vector<std::vector<FileResult>> chunks_;  // each written by one worker
   std::atomic<std::size_t> next_ = 0;
   std::atomic<std::size_t> matches_ = 0;
+  std::atomic<bool> withheld_ = false;
 };
 
 }  // namespace
@@ -118,6 +126,7 @@ Result<Outcome> scanTree(const walk::Listing& listing, std::string_view folder, 
 }
 
 Result<Outcome> scanFile(std::string_view path, const Query& query) {
+  if (query.mayShow && !query.mayShow(path)) return Outcome{.withheld = true};
   const LiteralSearch literal(query.pattern, query.ignoreCase);
   LineSearch search(literal, {query.countOnly, query.lineBytes, maxMatches, query.control});
   const fs::File file = TRY(fs::openRegularFile(fs::here, path, {.severalLinks = true}));

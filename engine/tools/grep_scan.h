@@ -1,6 +1,7 @@
 // The search behind grep_files: one literal text in many files at once.
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -21,6 +22,7 @@ struct Query {
   std::size_t lineBytes = 2000;  // of a matching line that are kept, and one more to tell that it was longer
   std::optional<GlobMatcher> include;
   CallControl control;
+  std::function<bool(std::string_view path)> mayShow;  // an empty slot: every file
 };
 
 struct Match {
@@ -32,6 +34,7 @@ struct Match {
 struct Outcome {
   std::vector<Match> matches;  // in the order of the files; none when only counting
   bool capped = false;         // there may be more than maxMatches
+  bool withheld = false;       // files were left out because of mayShow
   std::uint64_t lines = 0;     // counting only
   std::uint64_t files = 0;
 };

@@ -76,6 +76,16 @@ TEST_F(Search, GrepLeavesOutWhatIsNoText) {
             "[grep] 2 files with matches for needle\n - inside\n - real\n");
 }
 
+TEST_F(Search, GrepShowsNothingThatRulesDeny) {
+  write("secrets/key", "needle");
+  write("a", "needle");
+  ASSERT_TRUE(native::makeLink("secrets/key", folder.folder(), "b"));
+  context.maySearch = [&](std::string_view path) { return !path.starts_with(folder.path("secrets")); };
+  const std::string note = "... left out files that permission rules keep from being read\n";
+  EXPECT_EQ(grep(R"({"pattern":"needle"})"), "[grep] 1 matches for needle\n - a:1: needle\n" + note);
+  EXPECT_EQ(grep(R"({"pattern":"needle","path":"secrets/key"})"), "[grep] no matches for needle\n" + note);
+}
+
 TEST_F(Search, GrepStopsAt2000MatchesInOrder) {
   std::string thousand;
   for (int i = 0; i < 1000; ++i) thousand += "needle\n";
