@@ -10,7 +10,7 @@ class Executor {
   using Work = std::function<void()>;
   // `now` gives milliseconds; `wake` is called, from any thread, when the main thread has something to run.
   explicit Executor(std::function<double()> now, Work wake = {});
-  ~Executor();
+  ~Executor();  // waits for background work that has begun
   Executor(const Executor&) = delete;
 
   double now() const { return now_(); }

@@ -28,10 +28,11 @@ class ViewTest : public testing::Test {
     native = QGuiApplication::topLevelWindows().front();
     settle();
   }
-  static void settle() {
-    for (int i = 0; i < 20; i++) {
+  // Until everything that was sent has been drawn.
+  void settle() const {
+    for (int i = 0; i < 5 || (window->needs_draw() && i < 2000); i++) {
       QCoreApplication::processEvents();
-      std::this_thread::sleep_for(std::chrono::milliseconds(2));
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
   }
   template <class Event>
