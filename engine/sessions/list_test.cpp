@@ -4,6 +4,7 @@
 
 #include <latch>
 
+#include "engine/base/test_folder.h"
 #include "engine/sessions/journal.h"
 #include "engine/sessions/line.h"
 #include "engine/sessions/open.h"
@@ -194,6 +195,22 @@ TEST_F(ListTest, RunsGoOnWithoutAStore) {
   EXPECT_FALSE(run->session);
   EXPECT_EQ(run->warning, "session persistence unavailable; error=HomeNotSet; continuing without saving");
   EXPECT_EQ(openRunSession(std::nullopt, "/a", ResumeTarget{}, {}).error(), Error::HomeNotSet);
+
+  run = openRunSession(home_, "/w\xff", std::nullopt, {});
+  ASSERT_TRUE(run);
+  EXPECT_THAT(run->warning, testing::HasSubstr("error=InvalidArgument"));
+
+  // What a link leads to is neither written to nor made private.
+  TestFolder shared;
+  std::filesystem::permissions(shared.path(), std::filesystem::perms::all);
+  std::filesystem::remove_all(home_ + "/.tarv/sessions");
+  std::filesystem::create_symlink(shared.path(), home_ + "/.tarv/sessions");
+  run = openRunSession(home_, "/a", std::nullopt, {});
+  ASSERT_TRUE(run);
+  EXPECT_THAT(run->warning, testing::HasSubstr("error=SessionPathUnsafe"));
+  EXPECT_EQ(std::filesystem::status(shared.path()).permissions(), std::filesystem::perms::all);
+  EXPECT_TRUE(std::filesystem::is_empty(shared.path()));
+  std::filesystem::remove(home_ + "/.tarv/sessions");
 
   run = openRunSession(home_, "/a", std::nullopt, {});
   ASSERT_TRUE(run->session);

@@ -7,6 +7,7 @@
 #include "engine/base/durable.h"
 #include "engine/base/home.h"
 #include "engine/base/text.h"
+#include "engine/base/utf8.h"
 #include "engine/sessions/list.h"
 
 namespace tarv::sessions {
@@ -95,16 +96,20 @@ Result<RunSession> openRunSession(const std::optional<std::string>& userHome, st
     run.resumed = TRY(run.session->load());
     return run;
   }
+  auto withoutSaving = [&](Error error) {
+    run.warning =
+        fmt::format("session persistence unavailable; error={}; continuing without saving", errorName(error));
+    return std::move(run);
+  };
   // Whether a new session can be kept shows now, not when the answer is there.
   auto root = store ? store->root() : fail(Error::HomeNotSet);
-  if (!root) {
-    run.warning = fmt::format("session persistence unavailable; error={}; continuing without saving",
-                              errorName(root.error()));
-    return run;
-  }
+  if (!root) return withoutSaving(root.error());
   durable::checkMutationHook();
-  run.session = TRY(Session::create(
-      std::move(store), {.workspace = std::string(workspace), .host = SessionHost::ask}, settings));
+  auto session = Session::create(std::move(store),
+                                 {.workspace = std::string(workspace), .host = SessionHost::ask}, settings);
+  // Records can't hold the name of every folder.
+  if (!session && !utf8::isValid(workspace)) return withoutSaving(session.error());
+  run.session = TRY(std::move(session));
   return run;
 }
 

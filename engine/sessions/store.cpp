@@ -13,18 +13,27 @@ Error storeFolderFailure(Error error) {
   return unsafe ? Error::SessionPathUnsafe : fileFailure(error);
 }
 
+constexpr fs::OpenOptions asFolder{.folder = true, .followLinks = false};
+
+// A link is refused: what it leads to may be shared with others, and is not ours to make private.
+Result<fs::Folder> ensureFolder(const fs::Folder& parent, std::string_view name) {
+  auto folder = fs::open(parent, name, asFolder);
+  if (!folder && folder.error() == Error::FileNotFound) return durable::openPrivateDir(parent, name);
+  if (folder) TRY(fs::makePrivate(*folder));
+  return folder;
+}
+
 Result<fs::Folder> makeRoot(const std::string& userHome) {
   HomeDir home = TRY(HomeDir::open(userHome, HomeDir::Access::own));
-  fs::Folder sessions = TRY(durable::openPrivateDir(home.folder, "sessions"));
-  return durable::openPrivateDir(sessions, "v2");
+  fs::Folder sessions = TRY(ensureFolder(home.folder, "sessions"));
+  return ensureFolder(sessions, "v2");
 }
 
 Result<fs::Folder> openRoot(const std::string& userHome) {
   HomeDir home = TRY(HomeDir::open(userHome, HomeDir::Access::read));
   if (!home) return fail(Error::FileNotFound);
-  constexpr fs::OpenOptions folder{.folder = true, .followLinks = false};
-  fs::Folder sessions = TRY(fs::open(home.folder, "sessions", folder));
-  return fs::open(sessions, "v2", folder);
+  fs::Folder sessions = TRY(fs::open(home.folder, "sessions", asFolder));
+  return fs::open(sessions, "v2", asFolder);
 }
 
 }  // namespace
