@@ -24,6 +24,7 @@ class AskSession {
   bool saves() const { return run_.session != nullptr; }
   const std::string& id() const { return id_; }  // empty when nothing is saved
   Result<std::string> readSaved(std::string_view name) const { return run_.session->readSaved(name); }
+  std::string toolFolder() const { return run_.session->toolFolder(); }
   // Null unless the run goes on with a session.
   const sessions::LoadedSession* resumed() const { return run_.resumed ? &*run_.resumed : nullptr; }
   Result<> setBinding(const SessionBinding& binding) { return run_.session->setBinding(binding); }

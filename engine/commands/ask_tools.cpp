@@ -2,7 +2,6 @@
 
 #include "engine/base/display_text.h"
 #include "engine/base/env.h"
-#include "engine/base/home.h"
 #include "engine/permissions/blocked_action.h"
 #include "engine/permissions/session_permissions.h"
 #include "engine/shell/rows.h"
@@ -81,7 +80,7 @@ AskTools::State::State(const Setup& setup)
 
   if (!setup.session.saves()) return;
   base.sessionId = setup.session.id();
-  base.sessionFolder = resolveHomeFolder(*settings.userHome, {"terminal", base.sessionId});
+  base.sessionFolder = setup.session.toolFolder();
   base.readSaved = [&session = setup.session](std::string_view name) { return session.readSaved(name); };
 }
 

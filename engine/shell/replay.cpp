@@ -71,6 +71,7 @@ Result<> ReplayTape::write(std::string_view bytes) {
 Result<> ReplayTape::openFile() {
   TRY(fs::makePathRecursive(sessionFolder_));
   fs::Folder folder = TRY(fs::openDir(fs::here, sessionFolder_));
+  TRY(fs::makePrivate(folder));
   folder = TRY(durable::openPrivateDir(folder, "logs"));
   folder_ = TRY(durable::openPrivateDir(folder, "commands"));
   std::array<unsigned char, 16> random;
