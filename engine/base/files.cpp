@@ -29,6 +29,12 @@ Result<> makePrivate(const File& file) {
   return {};
 }
 
+bool isFrozen(const File& file) {
+  const auto info = io().stat(file);
+  const auto same = info ? io().setMode(file, info->mode) : fail(info.error());
+  return !same && same.error() == Error::ReadOnlyFileSystem;
+}
+
 Result<File> openRegularFile(const Folder& folder, std::string_view name, const RegularFileOptions& options) {
   auto isWanted = [&](const FileInfo& info) {
     return info.isFile() && (options.severalLinks || info.links == 1);

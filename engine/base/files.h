@@ -28,6 +28,9 @@ Result<Folder> openDir(const Folder& folder, std::string_view name);
 // when it is not ours to change.
 Result<> makePrivate(const File& file);
 
+// Whether it lies on a read-only file system, where nobody can change it and no mode can be set.
+bool isFrozen(const File& file);
+
 struct RegularFileOptions {
   native::Access access = native::Access::read;
   bool followLinks = false;

@@ -66,16 +66,20 @@ Result<HomeDir> HomeDir::open(std::string_view userHome, Access access) {
     return fail(unsafe ? Error::DurablePathUnsafe : opened.error());
   }
 
-  fs::FileInfo info = TRY(io.stat(*opened));
-  bool openToOthers = !info.isPrivate() && !(access != Access::own && info.readOnly());
-  if (openToOthers) {
-    if (access == Access::read) return fail(Error::PrivateStatePermissionsUnsupported);
-    TRY(fs::makePrivate(*opened));
-    home.repaired = info.othersCanWrite();
-  }
+  home.repaired = TRY(keepPrivate(*opened, access));
   home.path = TRY(io.realPath(*opened, ""));
   home.folder = std::move(*opened);
   return home;
+}
+
+Result<bool> HomeDir::keepPrivate(const fs::File& file, Access access) {
+  const fs::FileInfo info = TRY(runtime::io().stat(file));
+  if (info.isPrivate()) return false;
+  if (access != Access::own && (info.readOnly() || (!info.othersCanWrite() && fs::isFrozen(file))))
+    return false;
+  if (access == Access::read) return fail(Error::PrivateStatePermissionsUnsupported);
+  TRY(fs::makePrivate(file));
+  return info.othersCanWrite();
 }
 
 }  // namespace tarv

@@ -38,6 +38,10 @@ struct HomeDir {
   // without the folder above it).
   static Result<HomeDir> open(std::string_view userHome, Access access);
 
+  // Holds the folder, or a file in it, to what `access` asks. True: others could write it, and now can't.
+  // Error: PrivateStatePermissionsUnsupported.
+  static Result<bool> keepPrivate(const fs::File& file, Access access);
+
   explicit operator bool() const { return static_cast<bool>(folder); }
 
   fs::Folder folder;  // not open when the home folder is missing

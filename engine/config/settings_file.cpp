@@ -24,14 +24,7 @@ Result<HomeFile> readHomeFile(const HomeDir& home) {
   const fs::FileInfo info = TRY(io.stat(*file));
   if (!info.isFile() || info.links > 1) return fail(Error::DurablePathUnsafe);
   HomeFile result;
-  const bool openToOthers = !info.isPrivate() && (home.access == HomeDir::Access::own || !info.readOnly());
-  if (openToOthers) {
-    if (home.access == HomeDir::Access::read || !io.setMode(*file, 0600) ||
-        !TRY(io.stat(*file)).isPrivate()) {
-      return fail(Error::PrivateStatePermissionsUnsupported);
-    }
-    result.repaired = info.othersCanWrite();
-  }
+  result.repaired = TRY(HomeDir::keepPrivate(*file, home.access));
   result.text = TRY(fs::readWhole(*file, mostFileBytes));
   return result;
 }

@@ -6,6 +6,7 @@
 
 #include <filesystem>
 
+#include "engine/base/io.h"
 #include "engine/config/test_home.h"
 
 namespace tarv {
@@ -132,6 +133,22 @@ TEST(LoadSettings, LinksAndOpenFiles) {
   EXPECT_THAT(texts(*home.load()),
               ElementsAre("~/.tarv/settings.json is ignored: it is not a regular file; ~/.tarv must be a "
                           "folder, not a link"));
+}
+
+// A container's home, mounted so that nobody can change it.
+class ReadOnlyIo : public Io {
+  Result<> setMode(const native::Handle&, std::uint32_t) override { return fail(Error::ReadOnlyFileSystem); }
+};
+
+TEST(LoadSettings, AReadOnlyFileSystemNeedsNoPrivacy) {
+  TestHome home;
+  home.write(".tarv/settings.json", R"({"theme": "dark"})", 0644);
+  std::filesystem::permissions(home.path(".tarv"), std::filesystem::perms(0755));
+  ReadOnlyIo io;
+  const runtime::UseIo use(io);
+  EXPECT_EQ(home.load()->settings.theme, "dark");
+  std::filesystem::permissions(home.path(".tarv/settings.json"), std::filesystem::perms(0666));
+  EXPECT_THAT(tags(*home.load()), ElementsAre("private_state_permissions_unsupported"));
 }
 
 TEST(LoadSettings, AMistakeCostsNeitherTheProviderNorARule) {
