@@ -1,31 +1,15 @@
 #include "engine/config/settings_edit.h"
 
 #include <algorithm>
-#include <set>
 
 #include "engine/base/text.h"
-#include "engine/base/utf8.h"
 #include "engine/config/mcp_approvals.h"
-#include "engine/config/provider_definition.h"
 #include "engine/config/settings_keys.h"
-#include "engine/config/settings_object.h"
 #include "engine/config/shortcuts.h"
-#include "engine/config/theme_value.h"
 #include "engine/config/workspace_dirs.h"
 
 namespace tarv::settings {
 namespace {
-
-struct KeyPath {
-  std::string_view head;
-  std::string_view rest;  // after the first full stop
-};
-
-KeyPath split(std::string_view path) {
-  const std::size_t dot = path.find('.');
-  if (dot == std::string_view::npos) return {path, {}};
-  return {path.substr(0, dot), path.substr(dot + 1)};
-}
 
 // A preference that once could stand in a workspace's entry, and the name of the copy made before it is moved
 // away. Those without a name are removed without a copy.
@@ -118,7 +102,7 @@ Result<> setModel(json::Value& document, std::string_view provider, const json::
   if (models && !models->object()) return fail(Error::InvalidSettingsFormat);
   objectField(document, "models").set(provider, model);
   for (const SettingsKey& key : keyTable()) {
-    if (!key.olderFormOf.empty() && split(key.olderFormOf).rest == provider) document.remove(key.name);
+    if (!key.olderFormOf.empty() && splitKeyPath(key.olderFormOf).rest == provider) document.remove(key.name);
   }
   return {};
 }
@@ -139,7 +123,7 @@ Result<> addShortcut(json::Value& document, std::string_view chord, const json::
 }
 
 Result<> setValue(json::Value& document, const json::Member& member) {
-  const auto [head, rest] = split(member.key);
+  const auto [head, rest] = splitKeyPath(member.key);
   if (head == "models") return setModel(document, rest, member.value);
   if (head == "shortcuts") return addShortcut(document, rest, member.value);
   (rest.empty() ? document : objectField(document, head)).set(rest.empty() ? head : rest, member.value);
@@ -331,81 +315,7 @@ Result<> apply(json::Value& document, const ProjectMcpPatch& patch, EditReport& 
   return {};
 }
 
-// Whether the reader of settings takes this one key.
-bool isReadable(std::string_view key, const json::Value& value) {
-  return parseObject(json::Object{{std::string(key), value}}, SettingsSource::user).has_value();
-}
-
-// At most 16 absolute paths, each once.
-bool isDirectoryList(const json::Value& value) {
-  const json::Array* items = value.array();
-  if (!items || items->size() > workspaceDirs::mostDirectories) return false;
-  std::set<std::string_view> texts;
-  return std::ranges::all_of(*items, [&](const json::Value& item) {
-    return item.string() && workspaceDirs::isDirectoryText(*item.string()) &&
-           texts.insert(*item.string()).second;
-  });
-}
-
-Result<> check(const UserPatch& patch) {
-  for (const json::Member& member : patch.set) {
-    const auto [head, rest] = split(member.key);
-    const SettingsKey* key = findKey(head);
-    const bool map = head == "models" || head == "tool_placement" || head == "shortcuts";
-    const bool named = key && (map || !key->subKeys.empty()) == !rest.empty();
-    const bool wrongKind = key && key->kind == SettingsValueKind::switches && !member.value.boolean();
-    if (!named || wrongKind || checkKeyPath(member.key) || (key->keyedMap && !map) || key->workspaceOnly) {
-      return fail(Error::InvalidSettingsFormat);
-    }
-    json::Value value =
-        rest.empty() ? member.value : json::Value(json::Object{{std::string(rest), member.value}});
-    if (head == "shortcuts" ? !shortcuts::parse(value) : !isReadable(head, value)) {
-      return fail(Error::InvalidSettingsFormat);
-    }
-    if (head == "theme") {
-      const auto theme = theme::parseValue(*value.string());
-      if (!theme || (theme->kind == ThemeValue::Kind::named && !theme::isValidName(theme->name))) {
-        return fail(Error::InvalidSettingsFormat);
-      }
-    }
-  }
-  for (const std::string& written : patch.unset) {
-    const std::string path = matchKnownKey(written);
-    const auto [head, rest] = split(path);
-    if (checkKeyPath(path)) return fail(Error::InvalidSettingsFormat);
-    const SettingsKey* key = findKey(head);
-    if (!rest.empty() && key->keyedMap && !parseToolPlacementKey(path))
-      return fail(Error::InvalidSettingsFormat);
-  }
-  return {};
-}
-
-bool isWorkspaceKey(std::string_view path) {
-  return workspaceDirs::isDirectoryText(path);
-}
-
-Result<> check(const WorkspaceDirectoryPatch& patch) {
-  const bool named = patch.operation == WorkspaceDirectoryPatch::Operation::clear ||
-                     workspaceDirs::isDirectoryText(patch.directory);
-  return isWorkspaceKey(patch.workspace) && named ? Result<>() : fail(Error::InvalidDurableField);
-}
-
-Result<> check(const PermissionPatch& patch) {
-  return !patch.workspace || isWorkspaceKey(*patch.workspace) ? Result<>() : fail(Error::InvalidDurableField);
-}
-
-Result<> check(const ProjectMcpPatch& patch) {
-  const bool namesServer = patch.operation <= ProjectMcpPatch::Operation::reject;
-  const bool named = !namesServer || (!patch.server.empty() && patch.server.size() <= 1024 &&
-                                      text::isValidUtf8(patch.server));
-  return isWorkspaceKey(patch.workspace) && named ? Result<>() : fail(Error::InvalidDurableField);
-}
-
 }  // namespace
-
-Result<> checkPatch(const SettingsPatch& patch) {
-  return std::visit([](const auto& kind) { return check(kind); }, patch);
-}
 
 Result<EditReport> applyToDocument(json::Value& document, const SettingsPatch& patch) {
   EditReport report;
@@ -413,7 +323,7 @@ Result<EditReport> applyToDocument(json::Value& document, const SettingsPatch& p
     // Before the older names are merged, or a value would come back from there.
     for (const std::string& written : user->unset) {
       const std::string path = matchKnownKey(written);
-      const auto [head, rest] = split(path);
+      const auto [head, rest] = splitKeyPath(path);
       for (const SettingsKey& key : keyTable()) {
         if (key.olderNameOf != head) continue;
         forEachLevel(document, [&](json::Value& level) {
@@ -427,49 +337,9 @@ Result<EditReport> applyToDocument(json::Value& document, const SettingsPatch& p
   return report;
 }
 
-Result<> checkDocument(const json::Value& document, bool workspaceEntry) {
-  constexpr std::string_view checked[] = {"model",
-                                          "provider",
-                                          "codex_model",
-                                          "grok_model",
-                                          "permission_mode",
-                                          "theme",
-                                          "credential_source",
-                                          "max_agent_steps",
-                                          "max_tool_result_bytes",
-                                          "auto_compact_percent",
-                                          "models",
-                                          "context_limits",
-                                          "provider_order",
-                                          "context",
-                                          "fast_mode",
-                                          "ultrafast_mode",
-                                          "auto_upgrade",
-                                          "jorn_resume_rule",
-                                          "slash_menu_categories",
-                                          "yolo_acknowledged",
-                                          "provider_strict",
-                                          "update_channel",
-                                          "effort",
-                                          "status_line"};
-  for (const std::string_view key : checked) {
-    const json::Value* value = document.find(key);
-    if (value && !isReadable(key, *value)) return fail(Error::InvalidSettingsFormat);
-  }
-  if (const json::Value* directories = document.find("additional_directories");
-      directories && !isDirectoryList(*directories)) {
-    return fail(Error::InvalidSettingsFormat);
-  }
-  const json::Value* history = document.find("prompt_history");
-  if (history && (!workspaceEntry || history->object()) && !isReadable("prompt_history", *history)) {
-    return fail(Error::InvalidSettingsFormat);
-  }
-  return {};
-}
-
 bool unsetKeyPath(json::Value& object, std::string_view written) {
   const std::string path = matchKnownKey(written);
-  const auto [head, rest] = split(path);
+  const auto [head, rest] = splitKeyPath(path);
   if (rest.empty()) {
     const bool removed = object.remove(head);
     return (head == "fast_mode" && object.remove("fast_mode_model_bound")) || removed;

@@ -13,14 +13,8 @@ struct EditReport {
   bool droppedApprovals = false;
 };
 
-// What a patch must keep to before anything is read. Errors: InvalidDurableField, InvalidSettingsFormat.
-Result<> checkPatch(const SettingsPatch& patch);
-
 // Keeps the order of the keys; new ones come last. After an error the document is half changed.
 Result<EditReport> applyToDocument(json::Value& document, const SettingsPatch& patch);
-
-// Whether the keys that tarv writes hold what it would read back. Error: InvalidSettingsFormat.
-Result<> checkDocument(const json::Value& document, bool workspaceEntry);
 
 // The key path's value gone, and its parent when that is left empty. False when there was none.
 bool unsetKeyPath(json::Value& object, std::string_view path);

@@ -28,6 +28,12 @@ const std::vector<std::string_view>& currentKeyNames() {
   return names;
 }
 
+KeyPath splitKeyPath(std::string_view path) {
+  const std::size_t dot = path.find('.');
+  if (dot == std::string_view::npos) return {path, {}};
+  return {path.substr(0, dot), path.substr(dot + 1)};
+}
+
 std::optional<UnknownSetting> checkKeyPath(std::string_view path) {
   const std::size_t dot = path.find('.');
   const std::string_view head = path.substr(0, dot);

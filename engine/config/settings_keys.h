@@ -86,6 +86,13 @@ const SettingsKey* findKey(std::string_view name);
 // All names but the retired ones.
 const std::vector<std::string_view>& currentKeyNames();
 
+// "sound.max" as "sound" and "max"; without a full stop all of it is the head.
+struct KeyPath {
+  std::string_view head;
+  std::string_view rest;
+};
+KeyPath splitKeyPath(std::string_view path);
+
 // Whether `config set` and `unset` may write this dotted path; what is wrong with it otherwise.
 std::optional<UnknownSetting> checkKeyPath(std::string_view path);
 // "notifications.max" as "sound.max"; other paths unchanged.

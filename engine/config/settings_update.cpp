@@ -6,6 +6,7 @@
 #include "engine/base/lock_file.h"
 #include "engine/base/trace.h"
 #include "engine/config/settings_backup.h"
+#include "engine/config/settings_check.h"
 #include "engine/config/settings_edit.h"
 #include "engine/config/settings_file.h"
 
