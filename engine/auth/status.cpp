@@ -152,6 +152,11 @@ bool isLabel(const std::optional<std::string>& text) {
          std::ranges::all_of(*text, [](char c) { return text::isWordChar(c) || c == '-'; });
 }
 
+bool canBeSent(const SecretString& secret) {
+  return std::ranges::none_of(secret.view(),
+                              [](char c) { return static_cast<unsigned char>(c) < 0x20 || c == 0x7f; });
+}
+
 bool isPresent(CredentialKind kind) {
   return probeSource(kind) == Presence::present;
 }
@@ -186,7 +191,11 @@ std::string adviceAfterRefusal(CredentialKind kind, const ConfiguredProvider* co
 
 std::optional<std::string> describeMissingCredential(const CredentialRequest& request,
                                                      const CredentialResolution& resolution) {
-  if (resolution.credential) return {};
+  if (resolution.credential) {
+    if (canBeSent(resolution.credential->secret)) return {};
+    return "The API key holds a line break or another character that can't be sent. " +
+           adviceAfterRefusal(resolution.credential->kind, request.connection);
+  }
   if (resolution.storedKey == Source::unreadable) {
     return request.selected == CredentialKind::storedKey
                ? "The selected stored API key could not be read from profile file. Start tarv and open "
@@ -220,7 +229,7 @@ CredentialStatus summarizeStatus(const CredentialRequest& request) {
                                              CredentialKind::storedKey};
   status.gateway = std::ranges::any_of(gatewayKinds, isPresent);
   status.missing = describeMissingCredential(request, resolution);
-  if (!resolution.credential) return status;
+  if (status.missing) return status;
 
   const Credential& credential = *resolution.credential;
   status.available = credential.kind;

@@ -22,7 +22,7 @@ struct CredentialStatus {
 
 namespace auth {
 
-// One whole sentence; nothing when the resolution holds a credential.
+// One whole sentence; nothing when the resolution holds a credential that can be sent.
 std::optional<std::string> describeMissingCredential(const CredentialRequest& request,
                                                      const CredentialResolution& resolution);
 

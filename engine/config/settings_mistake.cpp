@@ -23,8 +23,9 @@ std::string accepted(const SettingsKey& key) {
     case Kind::switches:
       return "true or false for each of its keys";
     case Kind::wholeNumber:
-      return key.most ? fmt::format("a whole number from {} to {}", key.least.value_or(0), *key.most)
-                      : fmt::format("a whole number from {}", key.least.value_or(0));
+      return key.most    ? fmt::format("a whole number from {} to {}", key.least.value_or(0), *key.most)
+             : key.least ? fmt::format("a whole number, {} or more", *key.least)
+                         : "a whole number";
     case Kind::text: {
       std::string words;
       for (const std::string_view word : key.words) {
