@@ -7,9 +7,12 @@
 #include "engine/base/text.h"
 #include "engine/permissions/file_scope.h"
 #include "engine/permissions/shell_commands.h"
+#include "engine/shell/launch.h"
 #include "engine/tools/arguments.h"
 #include "engine/tools/call_titles.h"
 #include "engine/tools/mutation.h"
+#include "native/folders.h"
+#include "native/paths.h"
 
 namespace tarv::permissions {
 namespace {
@@ -48,8 +51,10 @@ void describeMonitor(ApprovalRequest& request, const json::Value& arguments, con
 
 std::string commandBody(const shell::ShellRequest& request) {
   if (!request.profile) return "# shell.run profile=omitted (legacy)\n" + request.command;
-  return fmt::format("# shell.run profile={}\n{}",
-                     request.profile == shell::CommandProfile::clean ? "clean" : "user", request.command);
+  const auto choice = shell::defaultChoice(native::loginShell(), request.profile);
+  return fmt::format("# shell.run profile={} shell={}\n{}",
+                     request.profile == shell::CommandProfile::clean ? "clean" : "user",
+                     choice ? paths::name(choice->path) : "", request.command);
 }
 
 }  // namespace

@@ -20,7 +20,8 @@ constexpr std::string_view markStart = "@tarv-";
 std::string commandFolder(const shell::ShellRequest& request, std::string_view workspace) {
   const std::string_view wanted = request.cwd ? text::trim(*request.cwd) : ".";
   if (wanted == ".") return std::string(workspace);
-  const auto folder = paths::resolveToolPath(workspace, wanted, env::homeDir(), false, paths::PathMode::open);
+  auto folder = paths::resolveToolPath(workspace, wanted, env::homeDir(), false, paths::PathMode::open);
+  if (folder) folder = paths::realPathOfFolder(*folder);  // where the command will run
   return folder ? *folder : paths::resolve({workspace, wanted});
 }
 

@@ -188,7 +188,8 @@ SafeCommand knownSafeCommand(Words words) {
   const std::string_view program = words[0];
   const Words arguments = words.subspan(1);
   const auto when = [](bool safe) { return safe ? SafeCommand::yes : SafeCommand::no; };
-  if (isOneOf(program, {"node", "npm", "pnpm", "yarn", "bun"}))
+  // Not yarn and pnpm: they hand even this to the program that the project's settings name.
+  if (isOneOf(program, {"node", "npm", "bun"}))
     return when(arguments.size() == 1 && isOneOf(arguments[0], {"-v", "--version"}));
   if (program == "which")
     return when(!arguments.empty() && std::ranges::none_of(arguments, [](const std::string& word) {
