@@ -106,7 +106,9 @@ Result<Admission> CallAdmission::judge(const ToolCall& call, Result<PermissionDe
     return notRun(std::move(outcome));
   }
   if (decision->allowed())
-    return Admission{.permit = {.grants = std::move(decision->grants), .cancel = cancel}};
+    return Admission{.permit = {.grants = std::move(decision->grants),
+                                .cancel = cancel,
+                                .cleanShell = decision->cleanShell}};
   const DenialReason reason = decision->reason();
   log::trace("tool", "event=permission_denied call={} tool={} reason={}", call.id, call.name,
              permissions::denialReasonName(reason));

@@ -119,6 +119,7 @@ Result<ToolRunResult> AskTools::State::execute(const ToolCall& call, const ToolP
   context.control.cancel = permit.cancel;
   context.grants = permit.grants;
   context.maySearch = permissions.searchFilter(settings.permissionMode);
+  context.cleanShell = permit.cleanShell;
   auto result = tools::dispatchCall(context, call, {.approved = permit.change});
   calls.onResult(call, result);
   return result;

@@ -169,8 +169,7 @@ TEST_F(CommandCheckTest, WhatIsReadOnlyWritesNothing) {
 // The table's lines, cut and put together anew, with a byte changed here and there. What may run unasked runs
 // here, where every program is a stand-in that tells whether it was one of those that may.
 TEST_F(CommandCheckTest, NoMixtureOfLinesStartsAnotherProgram) {
-  constexpr std::string_view harmless =
-      " ls pwd cat printf wc head tail grep git node npm bun which tarv ";
+  constexpr std::string_view harmless = " ls pwd cat printf wc head tail grep git node npm bun which tarv ";
   const TestFolder place, programs;
   const auto addProgram = [&](const std::string& name) {
     if (name.empty() || fs::exists(programs.folder(), name)) return;

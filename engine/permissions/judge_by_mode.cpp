@@ -17,15 +17,19 @@ constexpr std::string_view gitRefusal =
     "config names turned off, and plain git could start them. Inspect files with read_file, glob_files or "
     "grep_files, or ask the user to run git themselves.";
 
-// Whether the model may write what the user's shell runs before each command.
-bool mayWriteStartFiles(std::span<const std::string> writable) {
-  const std::string home = env::homeDir().value_or("/");
-  const std::string zsh(env::get("ZDOTDIR").value_or(home));
-  std::vector<std::string> files{home, zsh, std::string(env::get("BASH_ENV").value_or(home))};
-  for (const char* name : {".bash_profile", ".bash_login", ".profile", ".bashrc"})
-    files.push_back(paths::join({home, name}));
-  for (const char* name : {".zshenv", ".zprofile", ".zshrc", ".zlogin"})
-    files.push_back(paths::join({zsh, name}));
+// Whether the model may write what a shell runs before each command.
+bool mayWriteStartFiles(std::span<const std::string> writable, bool clean) {
+  std::vector<std::string> files;
+  if (const auto file = env::get("BASH_ENV")) files.emplace_back(*file);
+  if (!clean) {
+    const std::string home = env::homeDir().value_or("/");
+    const std::string zsh(env::get("ZDOTDIR").value_or(home));
+    files.insert(files.end(), {home, zsh});
+    for (const char* name : {".bash_profile", ".bash_login", ".profile", ".bashrc"})
+      files.push_back(paths::join({home, name}));
+    for (const char* name : {".zshenv", ".zprofile", ".zshrc", ".zlogin"})
+      files.push_back(paths::join({zsh, name}));
+  }
   return std::ranges::any_of(files, [&](const std::string& file) {
     const auto real = paths::realPath(file);
     return real && liesInAny(writable, *real);
@@ -44,9 +48,11 @@ std::optional<PermissionDecision> judgeCommand(const CallSubject& subject,
   const auto check = checkCommand(subject.command, subject.folder, writable);
   using enum CommandCheck::Verdict;
   if (check.verdict == readOnly || (check.verdict == knownSafe && automatic)) {
-    const bool clean = subject.shell && subject.shell->profile == shell::CommandProfile::clean;
-    if (!clean && mayWriteStartFiles(writable)) return std::nullopt;
-    return allow(GrantSource::autoClassifier);
+    // Reading needs nothing of the user's shell; "node -v" depends on it.
+    const bool clean = check.verdict == readOnly ||
+                       (subject.shell && subject.shell->profile == shell::CommandProfile::clean);
+    if (mayWriteStartFiles(writable, clean)) return std::nullopt;
+    return PermissionDecision{.source = GrantSource::autoClassifier, .cleanShell = clean};
   }
   if (automatic && check.reason == RiskReason::unsafeGit && check.verdict == unsettled)
     return PermissionDecision{.outcome = PermissionOutcome::policyDenied,

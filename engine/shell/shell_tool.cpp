@@ -112,7 +112,8 @@ class ShellCall final : public ToolRequest {
     if (request_.tty) return refusal("unavailable");
     auto folder = findFolder(context);
     if (!folder) return ToolOutput::failure(folderProblem(folder.error()));
-    auto choice = defaultChoice(native::loginShell(), request_.profile);
+    auto choice =
+        defaultChoice(native::loginShell(), context.cleanShell ? CommandProfile::clean : request_.profile);
     if (!choice) return ToolOutput::failure("shell: the environment for this profile could not be prepared");
     auto line = commandLine(*choice, request_.command);
     if (!line) return refusal(line.error());

@@ -64,7 +64,13 @@ TEST_F(Permissions, StartUpFilesThatTheModelCanWriteDoNotRunUnasked) {
   tarv.environment["SHELL"] = "/bin/bash";
   tarv.workspace.write("profile", "rm kept.txt\n");
   std::filesystem::create_symlink(tarv.workspace.path("profile"), tarv.home.path(".bash_login"));
-  for (const char* mode : {"--ask", "--auto"}) EXPECT_TRUE((ask(mode, "ls"), kept())) << mode;
+  for (const char* mode : {"--ask", "--auto"}) {
+    EXPECT_EQ(ask(mode, "ls").status, 0);
+    EXPECT_THAT(told, HasSubstr("kept.txt"));
+  }
+  EXPECT_EQ(ask("--auto", "which ls").status, 0);  // goes by the user's own search path
+  EXPECT_THAT(told, HasSubstr("tool_review_held"));
+  EXPECT_TRUE(kept());
 }
 
 TEST_F(Permissions, AReadOnlyRunChangesNothingEvenWithFullAccess) {
