@@ -51,6 +51,9 @@ TEST(Utf8, ChecksCutsAndRepairs) {
   EXPECT_EQ(utf8::prefixLenAtBoundary("é", 1), 0u);
   EXPECT_EQ(utf8::prefixLenAtBoundary("a😀b", 4), 1u);
   EXPECT_EQ(utf8::prefixLenAtBoundary("a😀b", 5), 5u);
+  EXPECT_EQ(utf8::wholeLength("a😀"), 5u);
+  EXPECT_EQ(utf8::wholeLength("a\xf0\x9f\x98"), 1u);
+  EXPECT_EQ(utf8::wholeLength("a\x98"), 2u);
   EXPECT_EQ(utf8::prefixLenAtBoundary("ab", 9), 2u);
 }
 

@@ -71,6 +71,17 @@ std::size_t prefixLenAtBoundary(std::string_view text, std::size_t maximum) {
   return cut == 0 ? 0 : maximum;
 }
 
+std::size_t wholeLength(std::string_view text) {
+  for (std::size_t back = 1; back <= std::min<std::size_t>(3, text.size()); ++back) {
+    const char c = text[text.size() - back];
+    if (isContinuation(c)) continue;
+    const auto lead = static_cast<unsigned char>(c);
+    const std::size_t length = lead < 0xc2 || lead > 0xf4 ? 1 : lead >= 0xf0 ? 4 : lead >= 0xe0 ? 3 : 2;
+    return text.size() - (length > back ? back : 0);
+  }
+  return text.size();
+}
+
 bool isValid(std::string_view text) {
   for (std::size_t i = skipAscii(text, 0); i < text.size(); i = skipAscii(text, i)) {
     std::size_t length = decodeAt(text, i).length;

@@ -20,6 +20,9 @@ void append(std::string& out, char32_t point);
 // The largest length not above `maximum` at which the text can be cut between two characters.
 std::size_t prefixLenAtBoundary(std::string_view text, std::size_t maximum);
 
+// The length without a last character whose other bytes are still to come.
+std::size_t wholeLength(std::string_view text);
+
 // Whether all of the text is valid; NUL bytes are.
 bool isValid(std::string_view text);
 

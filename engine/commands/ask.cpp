@@ -88,8 +88,8 @@ Result<int> runAsk(const CommandCall& call) {
                     .err = call.err,
                     .format = options->format,
                     .quiet = options->quiet,
-                    .sharedTerminal = native::isTerminal(StandardStream::output) &&
-                                      native::isTerminal(StandardStream::errorOutput),
+                    .outIsTerminal = native::isTerminal(StandardStream::output),
+                    .errIsTerminal = native::isTerminal(StandardStream::errorOutput),
                     .onLost = [&cancel] { cancel.cancel(); }});
   AskResult result;
   const int signal = TRY(runToEnd(*options, call.flags, output, cancel, result));

@@ -2,7 +2,9 @@
 
 #include <fmt/format.h>
 
+#include "engine/base/display_text.h"
 #include "engine/base/text.h"
+#include "engine/base/utf8.h"
 #include "engine/conversation/recovery_notice.h"
 #include "engine/sessions/stored_values.h"
 
@@ -20,6 +22,18 @@ std::size_t lineFeedsAtStart(std::string_view text) {
 }
 
 }  // namespace
+
+std::string AskOutput::ScreenText::take(std::string_view piece) {
+  cut += piece;
+  const std::size_t whole = utf8::wholeLength(cut);
+  std::string text = cut.substr(0, whole);
+  cut.erase(0, whole);
+  // Progress bars begin their line anew.
+  for (std::size_t at = text.find('\r'); at != text.npos; at = text.find('\r', at + 1)) {
+    if (!std::string_view(text).substr(at + 1).starts_with('\n')) text[at] = '\n';
+  }
+  return terminal::allocSanitized(text);
+}
 
 void AskOutput::answer(const AssistantOutput& output) {
   using Kind = AssistantOutput::Kind;
@@ -65,12 +79,12 @@ void AskOutput::showAnswer(std::string_view text) {
   }
   brokenLines_ = 0;
   answer_ += text;
-  showOut(text);
+  showOut(setup_.outIsTerminal ? answerText_.take(text) : std::string(text));
 }
 
 void AskOutput::showOut(std::string_view text) {
   if (!showsProgress() || text.empty()) return;
-  if (errorOpen_ && setup_.sharedTerminal) writeErr("\n");
+  if (errorOpen_ && sharedTerminal()) writeErr("\n");
   writeOut(text);
   answerOpen_ = !text.ends_with('\n');
 }
@@ -119,41 +133,43 @@ void AskOutput::toolText(std::string_view text) {
   const std::lock_guard lock(mutex_);
   if (!showsProgress() || text.empty()) return;
   if (!errorOpen_) closeLine();
-  writeErr(text);
+  writeErr(setup_.errIsTerminal ? toolText_.take(text) : std::string(text));
 }
 
 void AskOutput::recovery(const ModelRecovery& recovery) {
-  using Kind = ModelRecovery::Kind;
   const std::lock_guard lock(mutex_);
+  const bool told =
+      lastRecovery_ && lastRecovery_->kind == recovery.kind && lastRecovery_->attempts == recovery.attempts;
   lastRecovery_ = recovery;
-  const std::pair key(recovery.kind, recovery.attempts);
-  bool show = false;
-  switch (recovery.kind) {
-    case Kind::waiting:
-    case Kind::retrying:
-    case Kind::needUser:
-      show = std::exchange(shownRecovery_, key) != key && !setup_.quiet;
-      break;
-    case Kind::recovered:
-    case Kind::failed:
-      break;
-    case Kind::providerUnavailable:
-      show = true;
-      break;
-    case Kind::responseInterrupted:
-    case Kind::toolStateReview:
-    case Kind::contentBlocked:
-      show = showsProgress();
-      break;
-  }
-  if (tells(AskFormat::events)) {
+  if (tells(AskFormat::events) && !told) {
     const std::string state = sessions::writeRecoveryState(recovery);
     writeOut(fmt::format("{{\"type\":\"model_recovery\",{}\n", state.substr(1)));
   }
-  if (!show) return;
+  if (!isNews(recovery)) return;
   std::string text = turn::recoveryNotice(recovery);
   writeLine("[notice] " + text);
   keepNotice("system", "neutral", std::move(text));
+}
+
+bool AskOutput::isNews(const ModelRecovery& recovery) {
+  using Kind = ModelRecovery::Kind;
+  const std::pair key(recovery.kind, recovery.attempts);
+  switch (recovery.kind) {
+    case Kind::waiting:
+    case Kind::retrying:
+    case Kind::needUser:  // a countdown is told once
+      return std::exchange(shownRecovery_, key) != key && !setup_.quiet;
+    case Kind::recovered:
+    case Kind::failed:
+      return false;
+    case Kind::providerUnavailable:
+      return true;
+    case Kind::responseInterrupted:
+    case Kind::toolStateReview:
+    case Kind::contentBlocked:
+      return showsProgress();
+  }
+  return false;
 }
 
 void AskOutput::clearRecovery() {
@@ -191,11 +207,11 @@ void AskOutput::keepNotice(std::string_view topic, std::string_view tone, std::s
 
 void AskOutput::writeLine(std::string_view text) {
   closeLine();
-  writeErr(std::string(text) + '\n');
+  writeErr((setup_.errIsTerminal ? terminal::allocSanitized(text) : std::string(text)) + '\n');
 }
 
 void AskOutput::closeLine() {
-  const bool answer = answerOpen_ && setup_.sharedTerminal;
+  const bool answer = answerOpen_ && sharedTerminal();
   if (!errorOpen_ && !answer) return;
   if (answer) {
     answerOpen_ = false;
@@ -209,6 +225,7 @@ void AskOutput::writeOut(std::string_view text) {
 }
 
 void AskOutput::writeErr(std::string_view text) {
+  if (text.empty()) return;
   errorOpen_ = !text.ends_with('\n');
   const auto written = setup_.err.write(text);
   if (!written && written.error() == Error::OutputReaderGone) lose(written.error());

@@ -20,7 +20,8 @@ class AskOutput {
     output::Sink& err;
     AskFormat format = AskFormat::text;
     bool quiet = false;
-    bool sharedTerminal = false;   // what one of them leaves open, the other has to close
+    bool outIsTerminal = false;
+    bool errIsTerminal = false;
     std::function<void()> onLost;  // nobody reads any more: the run may end
   };
   explicit AskOutput(Setup setup) : setup_(std::move(setup)) {}
@@ -60,9 +61,18 @@ class AskOutput {
   Error lost() const;
 
  private:
+  // Text of a model or a command on its way to a terminal: it must not steer it.
+  struct ScreenText {
+    std::string take(std::string_view piece);
+    std::string cut;  // the beginning of a character
+  };
+
+  // What one of them leaves open, the other has to close.
+  bool sharedTerminal() const { return setup_.outIsTerminal && setup_.errIsTerminal; }
   void writeOut(std::string_view text);
   void writeErr(std::string_view text);
   void closeLine();
+  bool isNews(const ModelRecovery& recovery);
   void tellFailure(std::string_view text);
   void lose(Error error);
   void showAnswer(std::string_view text);
@@ -79,6 +89,7 @@ class AskOutput {
   bool separatorDue_ = false;    // before the next text
   std::size_t brokenLines_ = 0;  // shown after the answer so far, but no part of it
 
+  ScreenText answerText_, toolText_;
   bool answerOpen_ = false;  // standard output stands within a line
   bool errorOpen_ = false;   // likewise
 

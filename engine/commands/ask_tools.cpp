@@ -2,6 +2,7 @@
 
 #include "engine/base/display_text.h"
 #include "engine/base/env.h"
+#include "engine/base/redact.h"
 #include "engine/permissions/blocked_action.h"
 #include "engine/permissions/session_permissions.h"
 #include "engine/shell/rows.h"
@@ -159,7 +160,7 @@ void AskTools::fill(TurnHost& host) {
     return run.execute(call, permit);
   };
   host.describeCall = [&run](const ToolCall& call) {
-    return tools::describeCall(run.tools, call, run.sessionTitle(call));
+    return redact::redactSecrets(tools::describeCall(run.tools, call, run.sessionTitle(call)));
   };
   host.shellSessionTitle = [&run](const ToolCall& call) { return run.sessionTitle(call); };
   host.toolEvent = [&run](const ToolEvent& event) { run.calls.onEvent(event); };

@@ -15,9 +15,7 @@ Result<int> runPermissions(const CommandCall& call) {
   for (const SettingsNotice& notice : settings.notices)
     TRY(output::writeLine(call.err, "tarv permissions: " + settings::noticeText(notice)));
   const permissions::PermissionsReport report{
-      .workspace = settings.workspace,
-      .mode = settings.permissionMode,
-      .rules = settings.permissionRules};
+      .workspace = settings.workspace, .mode = settings.permissionMode, .rules = settings.permissionRules};
   TRY(call.out.write(*json ? permissions::reportAsJson(report) + "\n" : permissions::formatReport(report)));
   return commands::succeeded;
 }

@@ -1,0 +1,78 @@
+#include "engine/commands/ask_output.h"
+
+#include <gtest/gtest.h>
+
+namespace tarv {
+namespace {
+
+using Kind = AssistantOutput::Kind;
+
+// Both streams in one text, as a terminal shows them.
+struct Screen {
+  explicit Screen(AskFormat format = AskFormat::text, bool terminal = true)
+      : output({.out = sink,
+                .err = sink,
+                .format = format,
+                .outIsTerminal = terminal,
+                .errIsTerminal = terminal}) {}
+
+  void say(std::string_view text) {
+    output.answer({.kind = Kind::started});
+    output.answer({.kind = Kind::source, .text = text});
+  }
+
+  std::string text;
+  output::TextSink sink{text};
+  AskOutput output;
+};
+
+TEST(AskOutput, LinesStayWholeAndAnswersStandApart) {
+  Screen screen;
+  screen.say("One");
+  screen.output.line("Reading a");
+  screen.output.toolText("half");
+  screen.output.notice("system", "neutral", "wait");
+  screen.say("Two\n");
+  screen.output.toolText("end");
+  screen.output.endAnswer();
+  EXPECT_EQ(screen.text, "One\nReading a\nhalf\n[notice] wait\n\nTwo\nend\n");
+  AskResult result;
+  screen.output.fill(result);
+  EXPECT_EQ(result.output, "One\n\nTwo\n");
+}
+
+TEST(AskOutput, NothingSteersTheTerminal) {
+  Screen screen;
+  screen.say("\x1b]0;x\x07\xc3");
+  screen.output.answer({.kind = Kind::source, .text = "\xa4"});
+  screen.output.toolText("10%\r20%\r\n\xe2\x82");
+  screen.output.toolText("\xac\n");
+  EXPECT_EQ(screen.text, "\\x1b]0;x\\x07ä\n10%\n20%\n€\n");
+
+  Screen file(AskFormat::text, false);
+  file.say("\x1b[1m");
+  EXPECT_EQ(file.text, "\x1b[1m");
+}
+
+TEST(AskOutput, ToldOfRetriesOnce) {
+  Screen screen(AskFormat::events);
+  const auto tell = [&](ModelRecovery::Kind kind, std::uint64_t attempts) {
+    screen.text.clear();
+    screen.output.recovery({.kind = kind, .attempts = attempts, .message = "again"});
+    return screen.text;
+  };
+  using Recovery = ModelRecovery::Kind;
+  EXPECT_EQ(tell(Recovery::retrying, 2),
+            "{\"type\":\"model_recovery\",\"state\":\"retrying\",\"attempt\":2,\"message\":\"again\"}\n["
+            "notice] again\n");
+  EXPECT_EQ(tell(Recovery::retrying, 2), "");
+  EXPECT_NE(tell(Recovery::waiting, 2).find("[notice]"), std::string::npos);
+  EXPECT_EQ(tell(Recovery::responseInterrupted, 2).find("[notice]"), std::string::npos);
+  AskResult result;
+  screen.output.fill(result);
+  EXPECT_EQ(result.notices.size(), 2u);
+  EXPECT_EQ(result.recovery->kind, Recovery::responseInterrupted);
+}
+
+}  // namespace
+}  // namespace tarv
