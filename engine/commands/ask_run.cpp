@@ -86,7 +86,8 @@ Result<> AskRun::run(AskResult& result) {
   TurnRequest request{.prompt = {.text = options_.prompt, .images = std::move(images_)}, .cancel = cancel_};
   if (const auto* resumed = session_.resumed()) {
     request.history = resumed->history;
-    request.restarted = true;
+    // Worth telling only to a model that may still rely on a shell that ended with the last run.
+    request.restarted = !sessions::shellSessionsOf(resumed->history).empty();
   }
   if (output_.tells(AskFormat::events)) output_.event(turnStartLine(result.sessionId, settings_.model));
   return finish(result, tools, agent::startTurn(host, turn, std::move(request)));
