@@ -1,5 +1,6 @@
 #include "engine/shell/launch.h"
 
+#include "engine/base/files.h"
 #include "engine/base/text.h"
 #include "native/folders.h"
 #include "native/paths.h"
@@ -19,6 +20,11 @@ constexpr std::string_view powerShellStart =
     "[Console]::OutputEncoding } catch {}; ";
 constexpr std::string_view powerShellEnd =
     "\n\nif (-not $?) { if ($LASTEXITCODE) { exit $LASTEXITCODE }; exit 1 }";
+
+bool isProgram(std::string_view path) {
+  auto info = fs::statTarget(fs::here, path);
+  return info && info->isFile() && (info->mode & 0111) != 0;
+}
 
 // The session whose command this engine itself is.
 std::string parentSession() {
@@ -40,10 +46,10 @@ std::optional<ShellKind> parseShellName(std::string_view path) {
 }
 
 Result<ShellChoice> defaultChoice(std::string_view loginShell, std::optional<CommandProfile> profile) {
-  if (loginShell.empty()) return fail(Error::MissingLoginShell);
-  if (!paths::isAbsolute(loginShell)) return fail(Error::RelativeShellPath);
-  return ShellChoice{.path = std::string(parseShellName(loginShell) ? loginShell : fallbackShell),
-                     .profile = profile.value_or(CommandProfile::user)};
+  bool known = paths::isAbsolute(loginShell) && parseShellName(loginShell) && isProgram(loginShell);
+  std::string_view path = known ? loginShell : fallbackShell;
+  if (!isProgram(path)) return fail(Error::MissingLoginShell);
+  return ShellChoice{.path = std::string(path), .profile = profile.value_or(CommandProfile::user)};
 }
 
 Result<std::vector<std::string>> commandLine(const ShellChoice& shell, std::string_view command) {

@@ -26,7 +26,8 @@ struct ShellChoice {
   bool operator==(const ShellChoice&) const = default;
 };
 
-// The user's login shell, or bash when that is none that we know.
+// The user's login shell, or bash when that is none that we know or is not installed. MissingLoginShell:
+// there is no bash either.
 Result<ShellChoice> defaultChoice(std::string_view loginShell, std::optional<CommandProfile> profile);
 
 // The shell's arguments, itself first. UnsupportedShell, RelativeShellPath.

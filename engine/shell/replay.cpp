@@ -4,9 +4,11 @@
 #include <fmt/ranges.h>
 
 #include "engine/base/durable.h"
+#include "engine/base/system_error.h"
 #include "engine/base/trace.h"
 #include "native/paths.h"
 #include "native/random.h"
+#include "native/unnamed_file.h"
 
 namespace tarv::shell {
 
@@ -25,6 +27,12 @@ std::string pieceHead(OutputStream stream, std::uint64_t length) {
   return head;
 }
 
+std::string newName() {
+  std::array<unsigned char, 16> random;
+  native::randomBytes(random);
+  return fmt::format("tarv-command-replay-{:02x}{}", fmt::join(random, ""), ending);
+}
+
 bool isHandle(std::string_view name) {
   if (!paths::isEntryName(name) || !name.ends_with(ending)) return false;
   name.remove_suffix(ending.size());
@@ -38,7 +46,11 @@ bool isHandle(std::string_view name) {
 }  // namespace
 
 ReplayTape::~ReplayTape() {
-  if (file_ && !kept_) (void)fs::deleteFile(folder_, name_);
+  if (!kept_) removeFile();
+}
+
+void ReplayTape::removeFile() {
+  if (!name_.empty()) (void)fs::deleteFile(folder_, std::exchange(name_, {}));
 }
 
 void ReplayTape::record(OutputStream stream, std::string_view bytes) {
@@ -74,12 +86,15 @@ Result<> ReplayTape::openFile() {
   TRY(fs::makePrivate(folder));
   folder = TRY(durable::openPrivateDir(folder, "logs"));
   folder_ = TRY(durable::openPrivateDir(folder, "commands"));
-  std::array<unsigned char, 16> random;
-  native::randomBytes(random);
-  name_ = fmt::format("tarv-command-replay-{:02x}{}", fmt::join(random, ""), ending);
-  file_ =
-      TRY(fs::open(folder_, name_,
-                   {.access = native::Access::readWrite, .create = native::Create::newOnly, .mode = 0600}));
+  if (auto unnamed = native::openUnnamed(folder_)) {
+    file_ = std::move(*unnamed);
+  } else {
+    std::string name = newName();
+    file_ =
+        TRY(fs::open(folder_, name,
+                     {.access = native::Access::readWrite, .create = native::Create::newOnly, .mode = 0600}));
+    name_ = std::move(name);
+  }
   TRY(fs::writeAll(file_, memory_));
   memory_ = {};
   try {
@@ -102,9 +117,14 @@ const std::optional<OutputHandle>& ReplayTape::keep() {
 Result<> ReplayTape::seal() {
   if (!file_) TRY(openFile());
   auto digest = TRY(digest_->finish());
-  std::string final = fmt::format("{}-{:02x}{}", name_.substr(0, name_.size() - ending.size()),
-                                  fmt::join(digest.begin(), digest.begin() + 8, ""), ending);
-  TRY(fs::renameEntry(folder_, name_, folder_, final));
+  std::string final = newName();
+  final.insert(final.size() - ending.size(),
+               fmt::format("-{:02x}", fmt::join(digest.begin(), digest.begin() + 8, "")));
+  if (name_.empty()) {
+    TRY(fromSystem(native::nameFile(file_, folder_, final)));
+  } else {
+    TRY(fs::renameEntry(folder_, name_, folder_, final));
+  }
   kept_ = OutputHandle{.handle = std::move(final), .framedBytes = size_};
   digest_.reset();
   file_.close();
@@ -116,7 +136,7 @@ void ReplayTape::giveUp(Error error) {
   ended_ = true;
   if (!file_) return;
   digest_.reset();
-  (void)fs::deleteFile(folder_, name_);
+  removeFile();
   file_.close();
 }
 

@@ -31,12 +31,13 @@ class ReplayTape {
   Result<> write(std::string_view bytes);
   Result<> openFile();
   Result<> seal();
+  void removeFile();
   void giveUp(Error error);
 
   std::string sessionFolder_;
   fs::Folder folder_;
   fs::File file_;
-  std::string name_;
+  std::string name_;  // of the file, where it needs one from the start; else it gets one when it is kept
   std::string memory_;
   std::unique_ptr<FileDigest> digest_;
   std::uint64_t size_ = 0;

@@ -52,7 +52,6 @@ TEST(ReplayTape, LongOutputGoesToTheDiskAndOnlyWhatWasKeptStays) {
       dropped.record(output, line);
       kept.record(output, line);
     }
-    EXPECT_EQ(files(), 2);
     ReplayTape whole(folder.path());
     whole.record(output, std::string(3'000'000, 'x'));  // one write, but no piece above the readers' limit
     std::string text = readAll(folder, kept.keep()->handle);

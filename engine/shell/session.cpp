@@ -136,9 +136,11 @@ void Session::endWait() {
 SessionResult Session::takeUnread() {
   std::lock_guard guard(mutex_);
   bool running = state_.running();
-  state_.truncated |= unread_.cut();
+  bool cut = unread_.cut();
+  state_.truncated |= cut;
   state_.addressable |= running;  // the model learns the id from this result
   SessionResult result = state_;
+  if (running) result.truncated = cut;  // what earlier answers left out is told again at the end
   state_.notice.clear();
   result.output = unread_.take(running);
   if (running) {
@@ -150,14 +152,20 @@ SessionResult Session::takeUnread() {
   return result;
 }
 
-SessionResult Session::result() {
+SessionResult Session::result(bool lost) {
   SessionResult result = takeUnread();
+  const bool ended = !result.running();
+  if (lost && !ended) {
+    result.state = SessionResult::State::lost;
+    result.error = stopTimedOut;
+    result.incomplete = true;
+  }
   ResultText text = resultText(result, request_.answerBytes);
   if (text.cut || text.escaped || result.incomplete) {
     std::lock_guard guard(mutex_);
     state_.truncated |= text.cut;
     result.truncated |= text.cut;
-    if (!result.running() && tape_.keep()) {
+    if (ended && tape_.keep()) {
       result.saved = tape_.keep();
       text = resultText(result, request_.answerBytes);
     }

@@ -11,6 +11,9 @@
 
 namespace tarv::shell {
 
+// The error of a command that did not end when it was told to.
+inline constexpr std::string_view stopTimedOut = "StopSettlementTimedOut";
+
 class Session {
  public:
   // The first wait begins with the command.
@@ -36,8 +39,8 @@ class Session {
   std::optional<CancelToken> beginWait();
   void endWait();
 
-  // How it stands, with the output since the last result.
-  SessionResult result();
+  // How it stands, with the output since the last result. `lost`: a stop was in vain.
+  SessionResult result(bool lost = false);
 
   // The order in which ended commands were done with; 0: the model may still learn something new from it.
   std::uint64_t retirement = 0;  // guarded by the registry

@@ -65,9 +65,9 @@ Result<ShellSessionRegistry::Hold> ShellSessionRegistry::admit(shell::StartReque
 }
 
 // What the model has seen to its end is kept only if it may ask again.
-SessionResult ShellSessionRegistry::answer(const Hold& session) {
-  SessionResult result = session->result();
-  if (result.running()) return result;
+SessionResult ShellSessionRegistry::answer(const Hold& session, bool lost) {
+  SessionResult result = session->result(lost);
+  if (result.running() || result.error == shell::stopTimedOut) return result;
   std::lock_guard guard(mutex_);
   if (!result.addressable) {
     std::erase(sessions_, session);
@@ -104,12 +104,7 @@ Result<SessionResult> ShellSessionRegistry::stop(std::string_view id, bool force
   if (!session) return fail(Error::ExecutionNotFound);
   session->stop(force);
   bool ended = session->waitForEnd(stopWaitMs);
-  SessionResult result = answer(session);
-  if (!ended && result.running()) {
-    result.state = SessionResult::State::lost;
-    result.error = "StopSettlementTimedOut";
-  }
-  return result;
+  return answer(session, !ended);
 }
 
 }  // namespace tarv

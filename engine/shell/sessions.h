@@ -67,7 +67,7 @@ class ShellSessionRegistry {
   using Hold = std::shared_ptr<shell::Session>;
 
   Hold find(std::string_view id) const;
-  shell::SessionResult answer(const Hold& session);
+  shell::SessionResult answer(const Hold& session, bool lost = false);
   Result<Hold> admit(shell::StartRequest request, const shell::Wait& wait);
 
   mutable std::mutex mutex_;

@@ -157,7 +157,7 @@ class ShellCall final : public ToolRequest {
   ToolOutput answer(const ToolContext& context, SessionResult& result, bool failed) const {
     ToolOutput output{.text = std::move(result.text), .failed = failed};
     if (result.running()) {
-      if (context.steering.cancelled())
+      if (context.steering.cancelled() && !(request_.action == ShellAction::run && request_.yieldMs == 0))
         addMember(
             output.text, "steering_notice",
             "New steering arrived, so this call returned while the command keeps running. Read the steering "

@@ -5,9 +5,10 @@
 #include "engine/base/clock.h"
 #include "engine/base/test_folder.h"
 #include "engine/conversation/tool_context.h"
+#include "engine/shell/launch.h"
 #include "engine/shell/replay.h"
 #include "engine/shell/rows.h"
-#include "engine/shell/sessions.h"
+#include "engine/shell/session.h"
 
 namespace tarv::shell {
 namespace {
@@ -212,6 +213,30 @@ TEST_F(ShellTool, LongOutputKeepsItsEndsAndCanBeReadWhole) {
   EXPECT_TRUE(whole == expected + "last\n");
 
   EXPECT_FALSE(run("echo short").replay);  // the model has seen all of it
+}
+
+TEST_F(ShellTool, AnswersTellWhatTheyThemselvesLeaveOut) {
+  ToolOutput cut = run("seq 1 30000; sleep 0.5; echo end; sleep 0.6", {{"yield_time_ms", 300}});
+  EXPECT_TRUE(parsed(cut).find("output_truncated"));
+  const std::string id = text(cut, "session_id");
+  StartRequest request{.folder = folder.path(), .arguments = {"/bin/sh", "-c", "echo a; sleep 600"}};
+  request.answerBytes = 1000;
+  Session deaf("shell-9", request, {});
+  clock::sleepMs(300);
+  SessionResult lost = deaf.result(true);
+  EXPECT_TRUE(lost.text.contains(R"("state":"lost")")) << lost.text;
+  EXPECT_TRUE(lost.text.contains(R"("error":"StopSettlementTimedOut")")) << lost.text;
+  EXPECT_TRUE(deaf.result().running());
+  EXPECT_TRUE(parsed(interact(id)).find("output_truncated"));  // of all of it, at its end
+}
+
+TEST(Launch, ShellThatIsNotInstalledMakesRoomForBash) {
+  for (std::string_view shell : {"/nowhere/zsh", "/bin/sh", "zsh", ""}) {
+    auto choice = defaultChoice(shell, {});
+    ASSERT_TRUE(choice) << shell;
+    EXPECT_EQ(choice->path, "/bin/bash") << shell;
+  }
+  EXPECT_EQ(defaultChoice("/usr/bin/bash", {})->path, "/usr/bin/bash");
 }
 
 TEST_F(ShellTool, FolderAndSurroundingsAreChecked) {
