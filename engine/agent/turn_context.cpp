@@ -6,6 +6,8 @@
 #include "engine/base/escape.h"
 #include "engine/base/paths.h"
 #include "engine/base/version.h"
+#include "engine/shell/launch.h"
+#include "native/folders.h"
 #include "native/system_info.h"
 
 namespace tarv::turnContext {
@@ -56,10 +58,9 @@ class Block {
   std::string text_ = "<tarv-turn-context>\n";
 };
 
-// Commands run in the user's login shell when it is one that tarv knows, else in bash.
-std::string_view shellPath() {
-  const std::string_view shell = env::get("SHELL").value_or("");
-  return shell.ends_with("/bash") || shell.ends_with("/zsh") ? shell : "/bin/bash";
+std::string shellPath() {
+  const auto choice = shell::defaultChoice(native::loginShell(), {});
+  return choice ? choice->path : "(unavailable)";
 }
 
 std::string describe(const TurnContextRequest& request) {
