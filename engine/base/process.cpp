@@ -88,6 +88,9 @@ Result<std::string> programPath(std::string_view name, const std::optional<env::
 
 Result<Child> startChild(const StartOptions& options) {
   if (options.arguments.empty()) return fail(Error::FileNotFound);
+  for (const std::string& argument : options.arguments) {
+    if (argument.contains('\0')) return fail(Error::EmbeddedNul);  // it would end there
+  }
   auto variables = options.environment;
   dropCallSocket(variables);
   native::SpawnOptions spawn{

@@ -66,6 +66,7 @@ TEST(ProcessRun, StartErrors) {
   EXPECT_EQ(errorOf({{.arguments = {"no-such-program"}}}), Error::FileNotFound);
   EXPECT_EQ(errorOf({{.arguments = {"/etc/passwd"}}}), Error::AccessDenied);
   EXPECT_EQ(errorOf({{.arguments = {"true"}, .folder = "/no/such"}}), Error::FileNotFound);
+  EXPECT_EQ(errorOf({{.arguments = {"true", std::string("a\0b", 3)}}}), Error::EmbeddedNul);
 }
 
 TEST(Process, CallSocketIsForOneChildOnly) {

@@ -14,6 +14,8 @@ std::string_view problemOf(const ShellRequest& request) {
   if (request.action == ShellAction::run) {
     if (request.command.empty() || request.command.size() > maxCommandBytes)
       return "command must contain 1-65536 bytes.";
+    // The system would run what stands before it, and drop the rest unseen.
+    if (request.command.contains('\0')) return "command must not contain NUL bytes.";
     if (request.timeoutMs == 0) return "timeout_ms must be at least 1; choose the intended deadline.";
     if (request.shell && request.profile) return "Choose either profile or shell.";
     if (request.shell && !request.tty)

@@ -47,6 +47,7 @@ TEST(ShellRequest, WrongCallsAreExplainedAndMendedWithoutGuessing) {
       {R"({"action":"stop","session_id":"shell-1","cwd":"src"})", R"(["cwd is not accepted for stop."])", ""},
       {R"({"action":"interact"})", R"(["session_id is required for interact."])", ""},
       {R"({"action":"run"})", R"(["command is required for run."])", ""},
+      {R"({"action":"run","command":"ls\u0000x"})", R"(["command must not contain NUL bytes."])", ""},
       {R"({"action":"run","command":""})", R"(["command must contain 1-65536 bytes."])", ""},
       {R"({"action":"run","command":"ls","timeout_ms":0})",
        R"(["timeout_ms must be at least 1; choose the intended deadline."])", ""},
