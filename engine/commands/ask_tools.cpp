@@ -1,5 +1,7 @@
 #include "engine/commands/ask_tools.h"
 
+#include <set>
+
 #include "engine/base/display_text.h"
 #include "engine/base/env.h"
 #include "engine/base/redact.h"
@@ -43,7 +45,8 @@ struct AskTools::State {
   const std::vector<ToolDef> tools;
   AskCalls calls;
   SessionPermissions permissions;
-  std::vector<ToolDef> offered;  // to the model
+  std::set<std::string> toldHeld;  // the titles of held actions that the user has read of
+  std::vector<ToolDef> offered;    // to the model
   ReadRegistry reads;
   ShellSessionRegistry shellSessions;
   ToolContext base;
@@ -93,11 +96,16 @@ Result<ApprovalDecision> AskTools::State::ask(const ApprovalRequest& request) {
   return ApprovalDecision{agreed ? ApprovalAnswer::once : ApprovalAnswer::refused, {}};
 }
 
-// An action that needs a person ends the run: the model could only guess what the person would say.
+// An action that needs a person ends the run: the model could only guess what the person would say. One that
+// only lacks its review is held, and the model goes on without it.
 Result<PermissionDecision> AskTools::State::settle(const ToolCall& call, PermissionMode mode,
                                                    Result<PermissionDecision> decision) {
-  if (!decision || decision->outcome != PermissionOutcome::permissionRequired) return decision;
-  output.report(permissions::blockedActionReport(*decision, mode, tools::describeCall(tools, call)));
+  if (!decision || decision->allowed()) return decision;
+  const std::string title = redact::redactSecrets(tools::describeCall(tools, call));
+  if (decision->reason() == DenialReason::reviewUnavailable && toldHeld.insert(title).second)
+    output.notice("system", "warning", permissions::heldActionNotice(text::collapseToOneLine(title, 400)));
+  if (decision->outcome != PermissionOutcome::permissionRequired) return decision;
+  output.report(permissions::blockedActionReport(*decision, mode, title));
   return fail(Error::NonInteractivePermissionRequired);
 }
 

@@ -23,4 +23,11 @@ std::string blockedActionReport(const PermissionDecision& decision, PermissionMo
   return fmt::format("tarv ask: {}\ntarv ask: blocked action: {}\ntarv ask: {}\n", reason, action, advice);
 }
 
+std::string heldActionNotice(std::string_view action) {
+  return fmt::format(
+      "Held, since no safety reviewer is set up and tarv ask can't ask you: {}. Approve it in an interactive "
+      "tarv session, or add a narrow permission rule that allows it.",
+      action);
+}
+
 }  // namespace tarv::permissions

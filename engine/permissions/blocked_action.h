@@ -13,4 +13,7 @@ namespace tarv::permissions {
 std::string blockedActionReport(const PermissionDecision& decision, PermissionMode mode,
                                 std::string_view action);
 
+// What the user reads of an action that was held while the run went on.
+std::string heldActionNotice(std::string_view action);
+
 }  // namespace tarv::permissions

@@ -36,7 +36,9 @@ TEST_F(Permissions, WhatOnlyReadsRunsWhatWritesDoesNot) {
   const Ended ended = ask("--ask", "rm kept.txt");
   EXPECT_NE(ended.status, 0);
   EXPECT_THAT(ended.errors, HasSubstr("tarv ask: blocked action: "));
-  EXPECT_EQ(ask("--auto", "rm kept.txt").status, 0);  // the model finds another way
+  const Ended held = ask("--auto", "rm kept.txt");
+  EXPECT_EQ(held.status, 0);  // the model finds another way
+  EXPECT_THAT(held.errors, HasSubstr("can't ask you: Running rm kept.txt. Approve it"));
   EXPECT_THAT(told, HasSubstr(R"("type":"tool_review_held")"));
   EXPECT_TRUE(kept());
   EXPECT_EQ(ask("--full-access", "rm kept.txt").status, 0);
