@@ -125,6 +125,8 @@ Result<> Session::write(Records records, Records ending) {
   if (opens && std::ranges::any_of(records, isLarge)) {  // blobs need the session's folder
     TRY(journal_->commit(std::move(batch)));
     batch = {};
+    turn_.emplace();  // it is open, even when a blob can't be stored now
+    continues_.reset();
   }
   for (LogRecord& record : records) {
     if (isLarge(record)) {

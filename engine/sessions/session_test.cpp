@@ -5,6 +5,7 @@
 #include <regex>
 
 #include "engine/base/digest.h"
+#include "engine/base/faulty_io.h"
 #include "engine/conversation/prompt_tags.h"
 #include "engine/sessions/history.h"
 #include "engine/sessions/testing.h"
@@ -246,6 +247,7 @@ TEST_F(SessionTest, TellsWhatACrashCutOff) {
 
 TEST_F(SessionTest, KeepsWhatStandsBesideTheConversation) {
   auto session = create();
+  ASSERT_TRUE(session->commitTurn(InterruptedTurn{.user = {.text = std::string(resumeNote::unfinished)}}));
   ASSERT_TRUE(
       session->commitTurn(InterruptedTurn{.user = {.text = "  Fix the\tthing  "}, .assistant = "I be"}));
   ASSERT_TRUE(session->addUsage({.input = 5}));
@@ -272,8 +274,8 @@ TEST_F(SessionTest, KeepsWhatStandsBesideTheConversation) {
   EXPECT_EQ(loaded->settings.binding, binding);
   EXPECT_EQ(loaded->settings.permissions, permissions);
   EXPECT_EQ(loaded->settings.title, "Fix the thing");
-  EXPECT_FALSE(std::get<InterruptedTurn>(loaded->history[0]).failed);
-  EXPECT_EQ(std::get<InterruptedTurn>(loaded->history[0]).assistant, "I be");
+  EXPECT_FALSE(std::get<InterruptedTurn>(loaded->history[1]).failed);
+  EXPECT_EQ(std::get<InterruptedTurn>(loaded->history[1]).assistant, "I be");
   EXPECT_THAT(session->savedNames(), ElementsAre("compacted-M1.txt"));
   EXPECT_EQ(session->readSaved("compacted-M1.txt"), "turn one");
   EXPECT_EQ(session->readSaved(*name), "a long output");
@@ -303,6 +305,21 @@ TEST_F(SessionTest, StoresLargeTextsAndImagesOnce) {
   ASSERT_THAT(history, SizeIs(1));
   EXPECT_EQ(std::get<AnsweredTurn>(history[0]).user, input);
   EXPECT_EQ(fs::readFile(fs::here, input.images[0].blobPath), png);
+}
+
+TEST_F(SessionTest, GoesOnAfterALargeTextCouldNotBeStored) {
+  std::unique_ptr<Session> session;
+  UserInput input{.text = std::string(300'000, 'a')};
+  bool stored = false;
+  faultAtEveryChange(
+      FaultyIo::Fault::fails, [&] { session = create(); },
+      [&] { stored = session->saveStep({.user = input}).has_value(); },
+      [&] {
+        // Only after a failure of the log itself is the session lost for this run.
+        auto ended = session->commitTurn(AnsweredTurn{.user = input, .assistant = "b"});
+        EXPECT_TRUE(ended || ended.error() == Error::NoSpaceLeft) << errorName(ended.error());
+      });
+  EXPECT_TRUE(stored);
 }
 
 TEST_F(SessionTest, CountsACancelledTurnAsCancelledAndAClosedOneAsCutOff) {

@@ -4,6 +4,7 @@
 
 #include "engine/base/text.h"
 #include "engine/base/utf8.h"
+#include "engine/conversation/prompt_tags.h"
 
 namespace tarv::sessions {
 namespace {
@@ -48,7 +49,7 @@ bool isOnlyImages(std::string_view text, const std::vector<ImageEntry>& images) 
 
 std::optional<DisplayTitle> displayTitle(const UserInput& input) {
   std::string_view text = text::trim(input.text);
-  if (text.empty()) return std::nullopt;
+  if (text.empty() || text == resumeNote::unfinished) return std::nullopt;
   if (isOnlyImages(text, input.images)) return DisplayTitle{"Image session", ""};
   if (!utf8::isValid(text)) return DisplayTitle{std::string(untitled), ""};
   DisplayTitle shown;
