@@ -101,7 +101,10 @@ void AskOutput::line(std::string_view text) {
 }
 
 void AskOutput::report(std::string_view lines) {
-  if (!tells(AskFormat::json)) line(text::trim(lines, "\n"));
+  const std::lock_guard lock(mutex_);
+  const std::string text(text::trim(lines, "\n"));
+  if (!tells(AskFormat::json)) writeLine(text);
+  keepNotice("system", "warning", text);
 }
 
 void AskOutput::progress(std::string_view text) {

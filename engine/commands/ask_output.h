@@ -35,7 +35,7 @@ class AskOutput {
 
   // On standard error, on a line of its own.
   void line(std::string_view text);
-  // The same for whole lines, which scripts that want an object don't get.
+  // What the user must know of: whole lines.
   void report(std::string_view lines);
   // The same for people who follow the run.
   void progress(std::string_view text);

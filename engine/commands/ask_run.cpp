@@ -98,8 +98,9 @@ Result<> AskRun::attachImages(AskResult& result) {
     auto image = ask::attachImage(path, images_.size() + 1);
     if (!image) {
       const auto& [error, reason] = image.error();
-      output_.report(
-          fmt::format("tarv ask: failed to attach image \"{}\": {}", terminal::sanitized(path), reason));
+      if (!output_.tells(AskFormat::json))
+        output_.line(
+            fmt::format("tarv ask: failed to attach image \"{}\": {}", terminal::sanitized(path), reason));
       result.error = fmt::format("{}: {}", errorName(error), path);
       return fail(error);
     }

@@ -36,6 +36,9 @@ struct AskTools::State {
   Result<PermissionDecision> settle(const ToolCall& call, PermissionMode mode,
                                     Result<PermissionDecision> decision);
   std::optional<std::string> sessionTitle(const ToolCall& call) const;
+  std::string titleOf(const ToolCall& call) const {
+    return redact::redactSecrets(tools::describeCall(tools, call, sessionTitle(call)));
+  }
   Result<ToolRunResult> execute(const ToolCall& call, const ToolPermit& permit);
 
   const LoadedSettings& settings;
@@ -101,7 +104,7 @@ Result<ApprovalDecision> AskTools::State::ask(const ApprovalRequest& request) {
 Result<PermissionDecision> AskTools::State::settle(const ToolCall& call, PermissionMode mode,
                                                    Result<PermissionDecision> decision) {
   if (!decision || decision->allowed()) return decision;
-  const std::string title = redact::redactSecrets(tools::describeCall(tools, call));
+  const std::string title = titleOf(call);
   if (decision->reason() == DenialReason::reviewUnavailable && toldHeld.insert(title).second)
     output.notice("system", "warning", permissions::heldActionNotice(text::collapseToOneLine(title, 400)));
   if (decision->outcome != PermissionOutcome::permissionRequired) return decision;
@@ -167,9 +170,7 @@ void AskTools::fill(TurnHost& host) {
   host.executeTool = [&run](const ToolCall& call, const ToolPermit& permit) {
     return run.execute(call, permit);
   };
-  host.describeCall = [&run](const ToolCall& call) {
-    return redact::redactSecrets(tools::describeCall(run.tools, call, run.sessionTitle(call)));
-  };
+  host.describeCall = [&run](const ToolCall& call) { return run.titleOf(call); };
   host.shellSessionTitle = [&run](const ToolCall& call) { return run.sessionTitle(call); };
   host.toolEvent = [&run](const ToolEvent& event) { run.calls.onEvent(event); };
 }
