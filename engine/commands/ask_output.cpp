@@ -67,7 +67,7 @@ void AskOutput::answer(const AssistantOutput& output) {
   }
 }
 
-// Each answer of a run stands in a paragraph of its own.
+// Each answer of a run stands in a paragraph of its own. LATER: a terminal gets it rendered.
 void AskOutput::showAnswer(std::string_view text) {
   if (text.empty()) return;
   if (separatorDue_ && text.find_first_not_of("\r\n") != text.npos) {
