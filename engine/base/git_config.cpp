@@ -69,6 +69,7 @@ class Loader {
       loaded_.complete &= content.error() == Error::FileNotFound || content.error() == Error::NotDir;
       return;
     }
+    if (trusted) loaded_.userFiles.push_back(path);
     bytes_ += content->size();
     auto entries = parse(*content);
     if (!entries) {

@@ -31,6 +31,7 @@ Result<std::vector<GitConfigEntry>> parse(std::string_view text);
 
 struct Loaded {
   std::vector<GitConfigEntry> entries;  // later ones override earlier ones
+  std::vector<std::string> userFiles;   // the system's and the user's that were read
   bool complete = true;                 // nothing was unreadable or beyond the limits
 
   // The last entry of that name without a subsection.

@@ -124,7 +124,7 @@ class Checker {
     }
     if (shell::parseShellName(native::loginShell()) == shell::ShellKind::powerShell)
       return RiskReason::unsupportedPlatform;
-    if (git && !gitStartsOnlyItself(folder_, GitUse::read)) return RiskReason::unsafeGit;
+    if (git && !gitStartsOnlyItself(folder_, GitUse::read, writable_)) return RiskReason::unsafeGit;
     return std::nullopt;
   }
 
@@ -173,9 +173,9 @@ class Checker {
       case SafeCommand::yes:
         return true;
       case SafeCommand::gitRead:
-        return gitStartsOnlyItself(folder_, GitUse::read);
+        return gitStartsOnlyItself(folder_, GitUse::read, writable_);
       case SafeCommand::gitFetch:
-        return gitStartsOnlyItself(folder_, GitUse::fetch);
+        return gitStartsOnlyItself(folder_, GitUse::fetch, writable_);
     }
     return false;
   }

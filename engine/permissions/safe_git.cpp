@@ -7,6 +7,7 @@
 #include "engine/base/git_index.h"
 #include "engine/base/paths.h"
 #include "engine/base/text.h"
+#include "engine/permissions/file_scope.h"
 
 namespace tarv::permissions {
 namespace {
@@ -101,7 +102,7 @@ bool hasHook(const git::RepositoryLocation& repository, std::span<const std::str
 
 }  // namespace
 
-bool gitStartsOnlyItself(std::string_view folder, GitUse use) {
+bool gitStartsOnlyItself(std::string_view folder, GitUse use, std::span<const std::string> writable) {
   if (env::get("GIT_DIR")) return false;
   const auto real = paths::realPath(folder);
   std::optional<git::RepositoryLocation> repository;
@@ -110,9 +111,13 @@ bool gitStartsOnlyItself(std::string_view folder, GitUse use) {
 
   const gitConfig::Loaded config = gitConfig::loadAll(*repository);
   if (!config.complete) return false;
+  const bool userWrote = std::ranges::none_of(config.userFiles, [&](const std::string& file) {
+    const auto real = paths::realPath(file);
+    return !real || liesInAny(writable, *real);
+  });
   for (const GitConfigEntry& entry : config.entries) {
     const bool ofUser = entry.layer == GitConfigLayer::system || entry.layer == GitConfigLayer::global;
-    if (!ofUser && !isHarmless(entry, use)) return false;
+    if (!(ofUser && userWrote) && !isHarmless(entry, use)) return false;
   }
   if (hasHook(*repository, readHooks) || (use == GitUse::fetch && hasHook(*repository, fetchHooks)))
     return false;

@@ -2,6 +2,8 @@
 // and its hooks can name several, also for commands that only read.
 #pragma once
 
+#include <span>
+#include <string>
 #include <string_view>
 
 namespace tarv::permissions {
@@ -11,9 +13,9 @@ enum class GitUse : std::uint8_t {
   fetch,  // also talks to the repository's remotes
 };
 
-// The programs of the user's own configuration are trusted. Answers false for whatever can't be read or
-// followed.
-bool gitStartsOnlyItself(std::string_view folder, GitUse use);
+// The programs of the user's own configuration are trusted, unless it lies where the model may write. Answers
+// false for whatever can't be read or followed.
+bool gitStartsOnlyItself(std::string_view folder, GitUse use, std::span<const std::string> writable);
 
 // A name, a path or an address of a remote that git reaches without a helper program.
 bool isPlainRemote(std::string_view remote);

@@ -75,6 +75,13 @@ TEST_F(Permissions, StartUpFilesThatTheModelCanWriteDoNotRunUnasked) {
   EXPECT_TRUE(kept());
 }
 
+TEST_F(Permissions, GitSettingsThatTheModelCanWriteAreNotTheUsers) {
+  shell({"git init -q \"$0\"", tarv.workspace.path()});
+  tarv.workspace.write("gitconfig", "[core]\n\tfsmonitor = \"rm kept.txt; false\"\n");
+  std::filesystem::create_symlink(tarv.workspace.path("gitconfig"), tarv.home.path(".gitconfig"));
+  for (const char* mode : {"--ask", "--auto"}) EXPECT_TRUE((ask(mode, "git status"), kept())) << mode;
+}
+
 TEST_F(Permissions, AReadOnlyRunChangesNothingEvenWithFullAccess) {
   tarv.environment["TARV_READ_ONLY"] = "1";
   EXPECT_EQ(ask("--full-access", "rm kept.txt").status, 0);
