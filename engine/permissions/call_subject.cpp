@@ -105,7 +105,8 @@ Result<std::string> fetchedDomain(const std::string& url) {
 }
 
 // Rules see a file under the name that the model wrote and under its real one.
-void addPath(RuleSubject& subject, std::string_view workspace, const std::string& path, bool first) {
+void addPath(RuleSubject& subject, std::string_view workspace, std::string_view path, bool first) {
+  path = text::trim(path);  // as the tools do
   const std::string written = paths::resolve({workspace, path});
   const auto real =
       paths::resolveToolPath(workspace, path, env::homeDir(), true, paths::PathMode::openOrMissing);
@@ -167,6 +168,11 @@ Result<CallSubject> describeSubject(const ToolCall& call, const ToolDef* tool, s
     // What a rule keeps from read_file, no other tool may show.
     if (reads) subject.rule.refusedAs = {"read"};
     addPath(subject.rule, workspace, path && !text::trim(*path).empty() ? *path : ".", true);
+    if (const std::string* pattern = member("pattern"); pattern && name == "glob_files") {
+      const std::size_t folder = pattern->substr(0, pattern->find_first_of("*?[{")).rfind('/');
+      if (folder != std::string::npos)
+        addPath(subject.rule, workspace, paths::join({subject.rule.text, pattern->substr(0, folder)}), false);
+    }
     if (const std::string* other = member("other_path")) addPath(subject.rule, workspace, *other, false);
     subject.grant = paths::resolve({workspace, subject.rule.text});
   }

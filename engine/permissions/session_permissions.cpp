@@ -4,6 +4,7 @@
 
 #include "engine/base/digest.h"
 #include "engine/base/display_text.h"
+#include "engine/base/env.h"
 #include "engine/base/paths.h"
 #include "engine/base/trace.h"
 #include "engine/permissions/approval_request.h"
@@ -283,9 +284,11 @@ Result<PermissionDecision> SessionPermissions::judgeChange(const ToolCall& call,
                     .forReview = !byRule && mode == PermissionMode::automatic,
                     .describe = describe};
   std::string scope = path;
-  if (!question.exactly) {
-    const std::string_view folder =
-        target.outsideWorkspace ? paths::parent(path).value_or("/") : setup_.workspace;
+  const std::string_view folder =
+      target.outsideWorkspace ? paths::parent(path).value_or("/") : setup_.workspace;
+  // One file there does not stand for everything that the user has.
+  const bool tooWide = target.outsideWorkspace && (folder == "/" || folder == env::homeDir());
+  if (!question.exactly && !tooWide) {
     scope = permissions::folderPattern(folder);
     question.coverage =
         fmt::format("Allowing it for this session covers every file below {}.", terminal::sanitized(folder));

@@ -247,6 +247,9 @@ TEST_F(SessionPermissionsTest, FileChanges) {
   EXPECT_EQ(edit("x.lock", autoMode), once);
   EXPECT_EQ(edit(".bashrc", autoMode), always);
   EXPECT_EQ(asked.size(), 3u);
+  EXPECT_EQ(edit("/a.txt", autoMode), always);
+  EXPECT_EQ(edit("/b.txt", autoMode), always);  // not everything below /
+  EXPECT_EQ(asked.size(), 5u);
 }
 
 TEST_F(SessionPermissionsTest, ReadingIsFreeUnlessARuleForbidsIt) {
@@ -263,6 +266,7 @@ TEST_F(SessionPermissionsTest, ReadingIsFreeUnlessARuleForbidsIt) {
   EXPECT_EQ(read("secrets/key"), policyDenied);
   EXPECT_EQ(read("./x/../secrets/key"), policyDenied);
   EXPECT_EQ(read("open/key"), policyDenied);
+  EXPECT_EQ(read(" secrets/key "), policyDenied);
   EXPECT_FALSE(permissions().mayReadInstructions(folder.path() + "/secrets/AGENTS.md", askMode));
   const auto maySearch = permissions().searchFilter(askMode);
   EXPECT_FALSE(maySearch(folder.path() + "/secrets/key"));
