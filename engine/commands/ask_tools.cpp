@@ -5,6 +5,7 @@
 #include "engine/base/display_text.h"
 #include "engine/base/env.h"
 #include "engine/base/redact.h"
+#include "engine/base/text.h"
 #include "engine/permissions/blocked_action.h"
 #include "engine/permissions/session_permissions.h"
 #include "engine/shell/rows.h"
@@ -25,6 +26,16 @@ std::vector<ToolDef> toolsOf(const AskSession& session) {
                              toolRows::shell()};
   if (session.saves()) tools.push_back(toolRows::readToolResult);
   return tools;
+}
+
+// What a person agrees to: a command whole, with where it runs, and nothing that steers the terminal.
+std::string actionOf(const ApprovalRequest& request) {
+  if (!request.title.starts_with("shell.run ")) return terminal::sanitized(request.title);
+  std::string action;
+  std::string_view rest = request.body;
+  text::next(rest, '\n');  // says which start-up files it uses
+  while (!rest.empty()) action += terminal::sanitized(text::next(rest, '\n')) + "\n  ";
+  return action + request.explanation;
 }
 
 }  // namespace
@@ -95,7 +106,7 @@ AskTools::State::State(const Setup& setup)
 Result<ApprovalDecision> AskTools::State::ask(const ApprovalRequest& request) {
   if (!options.promptPermissions) return fail(Error::PermissionPromptUnavailable);
   output.endLine();
-  const bool agreed = TRY(terminal::askApproval(output::standardError(), request.title, cancel));
+  const bool agreed = TRY(terminal::askApproval(output::standardError(), actionOf(request), cancel));
   return ApprovalDecision{agreed ? ApprovalAnswer::once : ApprovalAnswer::refused, {}};
 }
 

@@ -146,6 +146,21 @@ TEST(Ask, APersonAtTheTerminalMayAgree) {
   }
 }
 
+TEST(Ask, APersonAgreesToTheWholeCommand) {
+  const std::string command = "echo " + std::string(200, 'a') + "; touch hidden \\u001b[2K";
+  ScriptedModel model({call("shell", R"({"action":"run","command":")" + command + R"("})"), say("Well.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  process::RunOptions terminal;
+  terminal.arguments = {"script", "-qec", Tarv::program() + " ask --ask --prompt-permissions go",
+                        "/dev/null"};
+  terminal.folder = tarv.workspace.path();
+  terminal.environment = tarv.environment;
+  terminal.input = process::Stream::pipe;
+  terminal.inputText = "n\n";
+  EXPECT_THAT(process::run(terminal)->output, HasSubstr("aaa; touch hidden \\x1b[2K\r\n"));
+}
+
 TEST(Ask, GoesOnWithTheLastSession) {
   ScriptedModel model({say("One."), say("Two."), say("Three."), say("Four.")});
   Tarv tarv;
