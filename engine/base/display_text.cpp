@@ -57,10 +57,6 @@ void writeSafe(std::string& out, std::string_view text, Form form) {
   out.append(text, done);
 }
 
-bool isContinuation(char c) {
-  return (static_cast<unsigned char>(c) & 0xc0) == 0x80;
-}
-
 }  // namespace
 
 namespace terminal {
@@ -198,8 +194,8 @@ void writeMiddleElided(std::string& out, std::string_view text, std::size_t budg
   std::size_t room = budget - marker.size();
   std::size_t head = (room + (longerHead ? 1 : 0)) / 2;
   std::size_t tail = text.size() - (room - head);
-  while (head > 0 && isContinuation(text[head])) --head;
-  while (tail < text.size() && isContinuation(text[tail])) ++tail;
+  while (head > 0 && utf8::isContinuation(text[head])) --head;
+  while (tail < text.size() && utf8::isContinuation(text[tail])) ++tail;
   out.append(text.substr(0, head)).append(marker).append(text.substr(tail));
 }
 

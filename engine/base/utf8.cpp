@@ -8,10 +8,6 @@ namespace {
 
 constexpr Decoded bad = {1, 0xfffd};
 
-bool isContinuation(char c) {
-  return (static_cast<unsigned char>(c) & 0xc0) == 0x80;
-}
-
 // Steps over ASCII eight bytes at a time.
 std::size_t skipAscii(std::string_view text, std::size_t position) {
   while (position + 8 <= text.size()) {

@@ -17,8 +17,17 @@ Decoded decodeAt(std::string_view text, std::size_t position);
 
 void append(std::string& out, char32_t point);
 
+// Whether the byte goes on with a character that began before it.
+constexpr bool isContinuation(char byte) {
+  return (static_cast<unsigned char>(byte) & 0xc0) == 0x80;
+}
+
 // The largest length not above `maximum` at which the text can be cut between two characters.
 std::size_t prefixLenAtBoundary(std::string_view text, std::size_t maximum);
+// The text up to there.
+inline std::string_view prefix(std::string_view text, std::size_t maximum) {
+  return text.substr(0, prefixLenAtBoundary(text, maximum));
+}
 
 // The length without a last character whose other bytes are still to come.
 std::size_t wholeLength(std::string_view text);

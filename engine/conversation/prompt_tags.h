@@ -12,9 +12,8 @@ namespace tarv {
 
 namespace text {
 
-// Whether a tag of the engine's own is named at the position, in any case. `text[position]` follows the "<"
-// or
-// "</".
+// Whether a tag of the engine's own is named at the position, in any case. `text[position]` follows the
+// "<" or "</".
 bool isEngineTagAt(std::string_view text, std::size_t position);
 
 // The "<" of such tags as "&lt;"; everything else as it stands.

@@ -10,10 +10,6 @@ namespace {
 
 constexpr std::size_t largestPreview = 8u << 20;
 
-bool isContinuation(char byte) {
-  return (static_cast<unsigned char>(byte) & 0xc0) == 0x80;
-}
-
 // A beginning and an end of `budget` bytes together, the beginning no shorter.
 struct Ends {
   std::string_view head, tail;
@@ -21,9 +17,9 @@ struct Ends {
 
   Ends(std::string_view text, std::size_t budget) {
     const std::size_t tailShare = budget / 2;
-    head = text.substr(0, utf8::prefixLenAtBoundary(text, std::min(budget - tailShare, text.size())));
+    head = utf8::prefix(text, budget - tailShare);
     std::size_t start = std::max(text.size() - std::min(tailShare, text.size()), head.size());
-    while (start < text.size() && isContinuation(text[start])) ++start;
+    while (start < text.size() && utf8::isContinuation(text[start])) ++start;
     tail = text.substr(start);
     omitted = start - head.size();
   }
@@ -78,7 +74,7 @@ std::string clipMiddle(std::string_view text, std::size_t cap) {
   constexpr std::size_t words = 30;
   if (text.size() <= cap) return std::string(text);
   const std::size_t markBytes = words + 2 * digits(text.size());
-  if (cap <= markBytes) return std::string(text.substr(0, utf8::prefixLenAtBoundary(text, cap)));
+  if (cap <= markBytes) return std::string(utf8::prefix(text, cap));
   const Ends ends(text, cap - markBytes);
   return fmt::format("{}\n... [omitted {} of {} bytes] ...\n{}", ends.head, ends.omitted, text.size(),
                      ends.tail);

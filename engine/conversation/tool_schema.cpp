@@ -74,7 +74,7 @@ std::string toolSchema::clippedText(std::string_view text) {
   constexpr std::size_t limit = 1024;
   constexpr std::string_view mark = "... [truncated]";
   if (text.size() <= limit) return std::string(text);
-  std::string clipped(text.substr(0, utf8::prefixLenAtBoundary(text, limit - mark.size())));
+  std::string clipped(utf8::prefix(text, limit - mark.size()));
   return clipped += mark;
 }
 

@@ -24,7 +24,7 @@ std::string overLimit(std::size_t bytes, Kind kind, const ContextLimitSetting& l
 
 // The beginning of the instructions that fits, whole lines if there is more than one.
 std::string_view cutInstructions(std::string_view text, const ContextLimitSetting& limit) {
-  std::string_view kept = text.substr(0, utf8::prefixLenAtBoundary(text, limit.effectiveBytes()));
+  std::string_view kept = utf8::prefix(text, limit.effectiveBytes());
   const std::size_t line = kept.size() < text.size() ? kept.rfind('\n') : kept.npos;
   return line == kept.npos ? kept : kept.substr(0, line + 1);
 }

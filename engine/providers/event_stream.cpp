@@ -79,7 +79,7 @@ Result<Field> EventStream::parse(std::string_view data) {
 std::size_t LimitedText::append(std::string_view piece) {
   const std::uint64_t room = limit_ - text_.size();
   if (piece.size() > room) {
-    piece = piece.substr(0, utf8::prefixLenAtBoundary(piece, static_cast<std::size_t>(room)));
+    piece = utf8::prefix(piece, static_cast<std::size_t>(room));
     limit_ = text_.size() + piece.size();
   }
   text_ += piece;

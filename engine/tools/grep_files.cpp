@@ -158,7 +158,7 @@ class GrepFiles : public ToolRequest {
   // Tabs stay; whatever else could mislead the reader is written out.
   void writeLine(std::string& text, std::string_view line) const {
     const bool cut = line.size() > query.lineBytes;
-    line = line.substr(0, utf8::prefixLenAtBoundary(line, query.lineBytes));
+    line = utf8::prefix(line, query.lineBytes);
     if (line.ends_with('\r')) line.remove_suffix(1);
     for (bool first = true; first || !line.empty(); first = false) {
       if (!first) text += '\t';

@@ -65,8 +65,7 @@ std::string formatContent(std::string_view path, const LineSelection& selection,
   const std::size_t width = digits(window.start + shown - 1);
   for (std::size_t i = 0; i < shown; ++i) {
     const std::string_view line = selection.lines[i];
-    fmt::format_to(out, "{:<{}}\t{}{}\n", window.start + i, width,
-                   line.substr(0, utf8::prefixLenAtBoundary(line, window.lineBytes)),
+    fmt::format_to(out, "{:<{}}\t{}{}\n", window.start + i, width, utf8::prefix(line, window.lineBytes),
                    line.size() > window.lineBytes ? cutNote : "");
   }
   const bool whole = complete && shown == selection.total && window.start == 1;

@@ -2,6 +2,7 @@
 
 #include "engine/base/display_text.h"
 #include "engine/base/paths.h"
+#include "engine/base/utf8.h"
 #include "engine/tools/line_diff.h"
 #include "engine/tools/mutation_steps.h"
 #include "engine/tools/replacement.h"
@@ -75,7 +76,7 @@ bool showPath(std::string_view path, DiffPreview& preview) {
   if (name.empty() || name.size() + 3 >= maxPathBytes) return false;
   if (preview.path.size() > maxPathBytes) {
     std::size_t cut = preview.path.size() - maxPathBytes + 3;
-    while ((static_cast<unsigned char>(preview.path[cut]) & 0xc0) == 0x80) ++cut;
+    while (utf8::isContinuation(preview.path[cut])) ++cut;
     preview.path = "…" + preview.path.substr(cut);
     preview.pathShortened = true;
   }

@@ -3,6 +3,7 @@
 
 #include "engine/base/escape.h"
 #include "engine/base/text.h"
+#include "engine/base/utf8.h"
 #include "engine/conversation/image_blocks.h"
 #include "engine/conversation/tool_context.h"
 #include "engine/shell/replay_text.h"
@@ -20,10 +21,6 @@ constexpr std::uint64_t mostBytes = 65536;
 constexpr std::size_t mostLines = 50;
 constexpr std::size_t largestResult = 8u << 20;
 
-bool isContinuation(char byte) {
-  return (static_cast<unsigned char>(byte) & 0xc0) == 0x80;
-}
-
 bool isSafeName(std::string_view name) {
   return !name.contains("..") && name.size() <= 160 &&
          std::ranges::all_of(name, [](char c) { return text::isWordChar(c) || c == '-' || c == '.'; });
@@ -33,8 +30,8 @@ std::string window(std::string_view name, std::string_view content, std::uint64_
                    std::uint64_t byteCount) {
   std::size_t first = std::min<std::uint64_t>(startByte - 1, content.size());
   std::size_t last = std::min<std::uint64_t>(first + byteCount, content.size());
-  while (first < content.size() && isContinuation(content[first])) ++first;
-  while (last > first && last < content.size() && isContinuation(content[last])) --last;
+  while (first < content.size() && utf8::isContinuation(content[first])) ++first;
+  while (last > first && last < content.size() && utf8::isContinuation(content[last])) --last;
   last = std::max(first, last);
   return fmt::format(
       "<tool_result handle=\"{}\" start_byte=\"{}\" end_byte=\"{}\" total_bytes=\"{}\">\n{}\n</tool_result>",
