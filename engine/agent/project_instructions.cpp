@@ -9,6 +9,7 @@
 #include "engine/base/escape.h"
 #include "engine/base/home.h"
 #include "engine/base/paths.h"
+#include "engine/conversation/prompt_tags.h"
 
 namespace tarv::projectRules {
 namespace {
@@ -255,9 +256,7 @@ class Assembler {
     if (!file.text.empty()) {
       const auto [open, close] = tags();
       separate(text);
-      text.append(open).append("\n");
-      text::writeTagGuarded(text, file.text);
-      text.append("\n").append(close);
+      text.append(open).append("\n").append(text::escapeTagOpeners(file.text)).append("\n").append(close);
     }
     ledger_.writeTruncationNotice(text, path, file.size, request_.fileLimit);
     blocks_.push_back({path, start, text.size(), global});

@@ -65,7 +65,7 @@ std::string escaped(std::string_view text) {
 
 std::size_t writeEscapedWithin(std::string& out, std::string_view text, std::size_t limit) {
   std::string whole = escaped(text);
-  std::string_view kept = std::string_view(whole).substr(0, utf8::prefixLenAtBoundary(whole, limit));
+  std::string_view kept = utf8::prefix(whole, limit);
   auto open = kept.rfind('&');
   if (open != kept.npos && kept.find(';', open) == kept.npos) kept = kept.substr(0, open);
   out += kept;
@@ -104,24 +104,10 @@ namespace text {
 
 bool writeClipped(std::string& out, std::string_view text) {
   constexpr std::size_t limit = 256;
-  xml::writeEscaped(out, text.substr(0, utf8::prefixLenAtBoundary(text, limit)));
+  xml::writeEscaped(out, utf8::prefix(text, limit));
   if (text.size() <= limit) return false;
   out += "...";
   return true;
-}
-
-void writeTagGuarded(std::string& out, std::string_view text) {
-  constexpr std::string_view ownTags[] = {"scoped-rules", "tarv-context-update", "tarv-skill-used"};
-  while (true) {
-    const std::size_t open = text.find('<');
-    out += text.substr(0, open);
-    if (open == text.npos) return;
-    text.remove_prefix(open + 1);
-    const std::string_view name = text.substr(text.starts_with('/') ? 1 : 0);
-    const bool own = std::ranges::any_of(
-        ownTags, [&](std::string_view tag) { return text::startsWithIgnoreCase(name, tag); });
-    out += own ? "&lt;" : "<";
-  }
 }
 
 void writeEscapedQuoted(std::string& out, std::string_view text) {

@@ -24,11 +24,6 @@ bool writeClipped(std::string& out, std::string_view text);
 // For display between double quotes, which the caller writes.
 void writeEscapedQuoted(std::string& out, std::string_view text);
 
-// Outside text for a prompt, as it is but for the tags that only tarv itself may write there: their "<"
-// becomes
-// "&lt;".
-void writeTagGuarded(std::string& out, std::string_view text);
-
 }  // namespace tarv::text
 
 namespace tarv::shell {
