@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "engine/base/home.h"
+#include "engine/base/text.h"
 #include "native/folders.h"
 #include "native/paths.h"
 
@@ -14,9 +15,8 @@ namespace tarv::env {
 namespace {
 
 bool isOneOf(std::string_view value, std::initializer_list<std::string_view> words) {
-  auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; };
-  return std::ranges::any_of(
-      words, [&](std::string_view word) { return std::ranges::equal(value, word, {}, lower); });
+  return std::ranges::any_of(words,
+                             [&](std::string_view word) { return text::equalsIgnoreCase(value, word); });
 }
 
 }  // namespace
@@ -46,12 +46,7 @@ void remove(const char* name) {
 }
 
 bool isTruthy(std::optional<std::string_view> value) {
-  constexpr std::string_view blanks = " \t\r\n";
-  if (!value) return false;
-  auto start = value->find_first_not_of(blanks);
-  if (start == value->npos) return false;
-  return isOneOf(value->substr(start, value->find_last_not_of(blanks) - start + 1),
-                 {"1", "on", "yes", "true"});
+  return value && isOneOf(text::trim(*value), {"1", "on", "yes", "true"});
 }
 
 bool flagDefaultOn(std::string_view name) {

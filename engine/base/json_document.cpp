@@ -4,14 +4,11 @@
 #include <charconv>
 #include <cstring>
 
+#include "engine/base/text.h"
 #include "engine/base/utf8.h"
 
 namespace tarv::json {
 namespace {
-
-bool isDigit(char c) {
-  return c >= '0' && c <= '9';
-}
 
 // The first quote, backslash or control character; eight bytes at a time. Of the marks in a word the lowest
 // is always right.
@@ -235,7 +232,7 @@ Error Document::parseNumber() {
   const char* start = at_;
   const auto digits = [this] {
     const char* from = at_;
-    while (at_ != end_ && isDigit(*at_)) ++at_;
+    while (at_ != end_ && text::isDigit(*at_)) ++at_;
     return at_ != from;
   };
   const auto takes = [this](std::string_view any) {

@@ -1,5 +1,7 @@
 #include "engine/base/provider_ref.h"
 
+#include "engine/base/text.h"
+
 namespace tarv {
 namespace {
 
@@ -9,15 +11,8 @@ constexpr std::array<std::string_view, 10> credentialKinds = {
     "quorvel_oidc_token", "ai_gateway_api_key", "tarv_login",          "stored_key",   "chatgpt_subscription",
     "grok_subscription",  "gemini_api_key",     "google_subscription", "host_managed", "configured"};
 
-bool isLetter(char c) {
-  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
-}
 bool isNameByte(char c) {
-  return isLetter(c) || (c >= '0' && c <= '9') || c == '_' || c == '-';
-}
-
-bool equalIgnoringCase(std::string_view text, std::string_view lower) {
-  return std::ranges::equal(text, lower, [](char a, char b) { return (isLetter(a) ? a | 0x20 : a) == b; });
+  return text::isWordChar(c) || c == '-';
 }
 
 }  // namespace
@@ -34,7 +29,7 @@ std::optional<CredentialKind> parseCredentialKind(std::string_view name) {
 
 std::optional<ReasoningEffort> settings::parseAutoOrName(std::string_view text) {
   for (std::string_view word : {"auto", "adaptive", "default"})
-    if (equalIgnoringCase(text, word)) return ReasoningEffort{};
+    if (text::equalsIgnoreCase(text, word)) return ReasoningEffort{};
   if (text.empty() || text.size() > maxName) return std::nullopt;
   if (!std::ranges::all_of(text, [](char c) { return isNameByte(c) || c == '.'; })) return std::nullopt;
   return ReasoningEffort{std::string(text)};
@@ -47,14 +42,14 @@ std::string_view providers::providerName(const ProviderRef& provider) {
 
 Result<> providers::checkCustomName(std::string_view name) {
   if (name.size() > maxName) return fail(Error::LimitExceeded);
-  if (name.empty() || !isLetter(name.front()) || !std::ranges::all_of(name, isNameByte))
+  if (name.empty() || !text::isLetter(name.front()) || !std::ranges::all_of(name, isNameByte))
     return fail(Error::InvalidProviderId);
   return {};
 }
 
 Result<ProviderRef> providers::parseProviderName(std::string_view text) {
   for (std::size_t kind = 0; kind < builtInProviders.size(); ++kind)
-    if (equalIgnoringCase(text, builtInProviders[kind]))
+    if (text::equalsIgnoreCase(text, builtInProviders[kind]))
       return ProviderRef{static_cast<ProviderKind>(kind), {}, {}};
   TRY(checkCustomName(text));
   return ProviderRef{ProviderKind::custom, std::string(text), {}};

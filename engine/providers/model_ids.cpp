@@ -2,25 +2,15 @@
 
 #include <charconv>
 
+#include "engine/base/text.h"
+
 namespace tarv::modelIds {
 namespace {
 
-bool isDigit(char c) {
-  return c >= '0' && c <= '9';
-}
-char lower(char c) {
-  return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c;
-}
+using text::isDigit;
+
 bool isWordByte(char c) {
-  return isDigit(c) || (lower(c) >= 'a' && lower(c) <= 'z');
-}
-
-bool equalIgnoringCase(std::string_view a, std::string_view b) {
-  return std::ranges::equal(a, b, {}, lower, lower);
-}
-
-bool startsIgnoringCase(std::string_view text, std::string_view prefix) {
-  return text.size() >= prefix.size() && equalIgnoringCase(text.substr(0, prefix.size()), prefix);
+  return isDigit(c) || text::isLetter(c);
 }
 
 // Takes the digits off the front of `text`; nothing when there are none or they overflow.
@@ -80,7 +70,7 @@ std::optional<Version> parseVersion(std::string_view text) {
 bool containsToken(std::string_view id, std::string_view token) {
   for (std::size_t at = 0; at + token.size() <= id.size(); ++at) {
     const std::size_t end = at + token.size();
-    if (equalIgnoringCase(id.substr(at, token.size()), token) && (at == 0 || !isWordByte(id[at - 1])) &&
+    if (text::equalsIgnoreCase(id.substr(at, token.size()), token) && (at == 0 || !isWordByte(id[at - 1])) &&
         (end == id.size() || !isWordByte(id[end]))) {
       return true;
     }
@@ -91,7 +81,7 @@ bool containsToken(std::string_view id, std::string_view token) {
 bool familyNumberAtLeast(std::string_view id, std::string_view family, std::uint32_t minimum) {
   for (std::size_t at = 0; at + family.size() < id.size(); ++at) {
     std::string_view rest = id.substr(at);
-    if (!startsIgnoringCase(rest, family)) continue;
+    if (!text::startsWithIgnoreCase(rest, family)) continue;
     rest.remove_prefix(family.size());
     if (const auto number = takeNumber(rest); number && *number >= minimum) return true;
   }
@@ -109,15 +99,15 @@ bool isCurrentFrontierModel(std::string_view id) {
 }
 
 bool isOpenAiOrAnthropicModel(std::string_view id) {
-  if (startsIgnoringCase(id, "anthropic/") || startsIgnoringCase(id, "openai/")) return true;
+  if (text::startsWithIgnoreCase(id, "anthropic/") || text::startsWithIgnoreCase(id, "openai/")) return true;
   const std::string_view name = id.substr(id.rfind('/') + 1);
   for (std::size_t at = 0; at < name.size(); ++at) {
-    if (startsIgnoringCase(name.substr(at), "anthropic.")) return true;
+    if (text::startsWithIgnoreCase(name.substr(at), "anthropic.")) return true;
   }
   for (const std::string_view prefix : {"claude", "gpt-", "chatgpt-", "codex-"}) {
-    if (startsIgnoringCase(name, prefix)) return true;
+    if (text::startsWithIgnoreCase(name, prefix)) return true;
   }
-  return name.size() > 1 && lower(name[0]) == 'o' && isDigit(name[1]);
+  return name.size() > 1 && text::toLower(name[0]) == 'o' && isDigit(name[1]);
 }
 
 bool acceptsEffortUpdates(std::string_view id) {
