@@ -21,9 +21,9 @@
 #include "engine/config/value_words.h"
 #include "engine/config/workspace_dirs.h"
 #include "engine/net/http.h"
+#include "engine/providers/effort_check.h"
 #include "engine/providers/failure.h"
 #include "engine/providers/open_backend.h"
-#include "engine/providers/request_size.h"
 
 namespace tarv {
 namespace {

@@ -1,8 +1,5 @@
 #include "engine/providers/request_size.h"
 
-#include <fmt/format.h>
-
-#include "engine/base/display_text.h"
 #include "engine/base/files.h"
 #include "engine/base/json_document.h"
 #include "engine/base/tokens.h"
@@ -191,44 +188,6 @@ ContextBudget requestSize::contextBudget(const ModelCapabilities& model, int aut
   const std::uint64_t budget = *model.contextWindow - reserve;
   const auto percent = static_cast<std::uint64_t>(std::clamp(autoCompactPercent, 10, 80));
   return {.inputBudget = budget, .compactionTrigger = std::min<std::uint64_t>(budget * percent / 100, 72000)};
-}
-
-std::optional<std::string> providers::checkReasoningEffort(const ModelCapabilities& model,
-                                                           const ReasoningEffort& requested,
-                                                           std::string_view modelId) {
-  if (requested.automatic() || std::ranges::find(model.efforts, requested) != model.efforts.end())
-    return std::nullopt;
-  if (model.efforts.empty()) return "Reasoning effort is unavailable for the active model";
-  std::string offered;
-  for (const ReasoningEffort& effort : model.efforts)
-    offered.append(offered.empty() ? "" : ", ").append(effort.text());
-  return fmt::format("Reasoning effort \"{}\" is not available for model \"{}\" (available: {})",
-                     requested.name, terminal::sanitized(modelId), offered);
-}
-
-std::string reasoning::fallbackNotice(std::string_view message, const ReasoningEffort& fallback) {
-  return fallback.automatic() ? fmt::format("{}. tarv uses the model's default effort instead.", message)
-                              : fmt::format("{}. tarv uses {} instead.", message, fallback.name);
-}
-
-reasoning::UsedEfforts reasoning::listUsedEfforts(const CallOptions& options, const Conversation& messages) {
-  constexpr std::size_t room = 256;
-  constexpr std::string_view more = "…";
-  UsedEfforts used;
-  for (const ModelMessage& message : messages) {
-    if (!options.effort || !message.effortChange) continue;
-    if (std::ranges::find(options.supportedEfforts, *message.effortChange) == options.supportedEfforts.end())
-      continue;
-    ++used.count;
-    if (used.names.ends_with(more)) continue;
-    const std::string_view name = message.effortChange->text();
-    if (used.names.size() + 1 + name.size() + 4 > room) {
-      used.names += more;
-    } else {
-      used.names.append(used.names.empty() ? "" : ",").append(name);
-    }
-  }
-  return used;
 }
 
 }  // namespace tarv

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/providers/chat_completions.h"
+#include "engine/providers/effort_check.h"
 #include "engine/providers/gateway.h"
 #include "engine/providers/messages.h"
 #include "engine/providers/responses.h"
