@@ -23,6 +23,8 @@ class TextContent : public Content {
     style_ = style;
     ready_ = true;
     width_ = -1;
+    full_ = nullptr;
+    shown_ = {};
     if (style.wrap != TextWrap::wrap || text_.find('\n') == text_.npos) {
       full_ = window.app().text().shape_line(text_, style.font, runs_);
     }
@@ -36,7 +38,7 @@ class TextContent : public Content {
       return {style_.wrap == TextWrap::ellipsis ? std::min(width, std::max(0.0F, available.width)) : width,
               row};
     }
-    const auto& lines = lines_for(available.width, window);
+    const auto lines = lines_for(available.width, window);
     float width = 0;
     for (const Line& line : lines) width = std::max(width, line->width);
     return {std::ceil(width), row * static_cast<float>(lines.size())};
@@ -63,9 +65,9 @@ class TextContent : public Content {
 
   // The clickable range under a point of the window.
   std::optional<std::size_t> range_at(Point at) const {
-    if (!bounds_.contains(at) || lines_.empty()) return std::nullopt;
+    if (!bounds_.contains(at) || shown_.empty()) return std::nullopt;
     const auto row = static_cast<std::size_t>((at.y - bounds_.y) / style_.row_height());
-    const ShapedLine& line = *lines_[std::min(row, lines_.size() - 1)];
+    const ShapedLine& line = *shown_[std::min(row, shown_.size() - 1)];
     const float x = at.x - bounds_.x - indent(line, bounds_.width);
     for (std::size_t i = 0; i < ranges_.size(); i++) {
       const std::size_t from = std::max(ranges_[i].start, line.start),
@@ -86,18 +88,17 @@ class TextContent : public Content {
                                                              : 0;
   }
 
-  const std::vector<Line>& lines_for(float width, Window& window) {
-    if (width == width_) return lines_;
+  std::span<const Line> lines_for(float width, Window& window) {
+    if (full_ && (full_->width <= width + 0.5F || style_.wrap == TextWrap::none)) return shown_ = {&full_, 1};
+    if (width == width_) return shown_ = lines_;
     width_ = width;
     TextSystem& system = window.app().text();
-    if (full_ && (full_->width <= width + 0.5F || style_.wrap == TextWrap::none)) {
-      lines_ = {full_};
-    } else if (style_.wrap == TextWrap::ellipsis) {
+    if (style_.wrap == TextWrap::ellipsis) {
       lines_ = {cut(width, system)};
     } else {
       lines_ = system.shape_text(text_, style_.font, runs_, width);
     }
-    return lines_;
+    return shown_ = lines_;
   }
 
   // The longest start of the text that leaves room for "…".
@@ -122,6 +123,7 @@ class TextContent : public Content {
   Line full_;  // the text in one line, unless it has several
   float width_ = -1;
   std::vector<Line> lines_;
+  std::span<const Line> shown_;  // the ones painted last
   Rect bounds_;
 };
 

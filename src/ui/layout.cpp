@@ -1,5 +1,7 @@
 #include "src/ui/layout.h"
 
+#include <memory_resource>
+
 #include "src/ui/window.h"
 
 namespace tarv::ui {
@@ -95,6 +97,7 @@ class Flex {
   }
 
   void collect() {
+    items_.reserve(node_.children.size());
     for (const Element& element : node_.children) {
       Node& child = element.node();
       if (child.is_out_of_flow()) continue;
@@ -336,8 +339,11 @@ class Flex {
   Axis main_, cross_;
   Space space_main_{}, space_cross_{};
   bool scrolls_main_ = false;
-  std::vector<Item> items_;
-  std::vector<Line> lines_;
+  // Most elements have few children: those need no memory from the heap.
+  std::array<std::byte, 640> buffer_;
+  std::pmr::monotonic_buffer_resource memory_{buffer_.data(), buffer_.size()};
+  std::pmr::vector<Item> items_{&memory_};
+  std::pmr::vector<Line> lines_{&memory_};
   float widest_ = 0, size_main_ = 0, size_cross_ = 0;
 };
 

@@ -26,6 +26,13 @@ void blend(std::uint32_t& pixel, std::uint32_t color, float coverage) {
   if (coverage > 0) blend(pixel, scaled(color, static_cast<std::uint32_t>(coverage * 255 + 0.5F)));
 }
 
+// Large surfaces go through here; also compiled for processors that do eight pixels at once.
+__attribute__((target_clones("avx2", "default"))) void blend_row(std::uint32_t* row, int count,
+                                                                 std::uint32_t color) {
+  const std::uint32_t rest = 255 - (color >> 24);
+  for (int i = 0; i < count; i++) row[i] = color + scaled(row[i], rest);
+}
+
 std::uint32_t between(std::uint32_t a, std::uint32_t b, float t) {
   const auto part = static_cast<std::uint32_t>(std::clamp(t, 0.0F, 1.0F) * 255 + 0.5F);
   return scaled(a, 255 - part) + scaled(b, part);
@@ -131,8 +138,7 @@ void fill_quad(Pixels to, const RasterClip& clip, Rect rect, const Quad& quad) {
     } else if (const std::uint32_t color = color_at(left, y); color >> 24 == 255) {
       std::fill(row + left, row + right, color);
     } else if (color != 0) {
-      const std::uint32_t rest = 255 - (color >> 24);
-      for (int x = left; x < right; x++) row[x] = color + scaled(row[x], rest);
+      blend_row(row + left, right - left, color);
     }
     slow(right, box.right);
   }
@@ -153,10 +159,10 @@ void draw_bitmap(Pixels to, const RasterClip& clip, const Bitmap& bitmap, int x,
         put(px, scaled(bitmap.colors.data()[start + px], opacity));
       continue;
     }
+    const std::uint8_t* mask = bitmap.alpha.data() + start;
     for (int px = box.left; px < box.right; px++) {
-      const std::uint32_t alpha = bitmap.alpha.data()[start + px];
-      if (alpha == 0) continue;
-      const std::uint32_t source = alpha == 255 ? ink : scaled(ink, alpha);
+      if (mask[px] == 0) continue;
+      const std::uint32_t source = scaled(ink, mask[px]);
       if (round) {
         put(px, source);
       } else {

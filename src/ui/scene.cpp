@@ -44,6 +44,18 @@ void add(std::vector<Rect>& out, Rect rect) {
   }
 }
 
+// Where rectangles overlap, the same pixels would be painted twice.
+void unite_overlapping(std::vector<Rect>& rects) {
+  for (std::size_t i = 0; i < rects.size(); i++) {
+    for (std::size_t j = i + 1; j < rects.size(); j++) {
+      if (!rects[i].intersects(rects[j])) continue;
+      rects[i] = rects[i].united(rects[j]);
+      rects.erase(rects.begin() + static_cast<std::ptrdiff_t>(j));
+      j = i;  // it may reach others now
+    }
+  }
+}
+
 }  // namespace
 
 std::vector<Rect> damage(const Scene& before, const Scene& after) {
@@ -72,6 +84,7 @@ std::vector<Rect> damage(const Scene& before, const Scene& after) {
     for (std::size_t i = first; i < a.size() - last; i++) add(out, visible(before, a[i]));
     for (std::size_t i = first; i < b.size() - last; i++) add(out, visible(after, b[i]));
   }
+  unite_overlapping(out);
   return out;
 }
 
