@@ -2,23 +2,14 @@
 
 #include <fmt/format.h>
 
+#include "engine/base/utf8.h"
+
 namespace tarv::shell {
 
 namespace {
 
 bool continues(char byte) {
   return (byte & 0xC0) == 0x80;
-}
-
-// The length of the text without a character that its end cuts off.
-std::size_t wholeCharacters(std::string_view text) {
-  for (std::size_t back = 1; back <= std::min<std::size_t>(text.size(), 4); ++back) {
-    auto byte = static_cast<unsigned char>(text[text.size() - back]);
-    if (continues(static_cast<char>(byte))) continue;
-    std::size_t length = byte >= 0xF0 ? 4 : byte >= 0xE0 ? 3 : byte >= 0xC0 ? 2 : 1;
-    return length > back && byte < 0xF8 ? text.size() - back : text.size();
-  }
-  return text.size();
 }
 
 }  // namespace
@@ -41,7 +32,7 @@ std::string OutputExcerpt::take(bool more) {
   if (tail.size() > tailRoom_) tail.remove_prefix(tail.size() - tailRoom_);
   std::string text = std::move(head_);
   if (cut()) {
-    text.resize(wholeCharacters(text));
+    text.resize(utf8::wholeLength(text));
     while (!tail.empty() && continues(tail.front())) tail.remove_prefix(1);
     std::uint64_t missing = size_ - text.size() - tail.size();
     if (!text.empty() && text.back() != '\n') text += '\n';
@@ -52,7 +43,7 @@ std::string OutputExcerpt::take(bool more) {
   tail_.clear();
   size_ = 0;
   if (more) {
-    std::size_t whole = wholeCharacters(text);
+    std::size_t whole = utf8::wholeLength(text);
     append(std::string_view(text).substr(whole));
     text.resize(whole);
   }
