@@ -1,5 +1,8 @@
 #include "engine/shell/launch.h"
 
+#include <fmt/format.h>
+
+#include "engine/base/escape.h"
 #include "engine/base/files.h"
 #include "engine/base/text.h"
 #include "native/folders.h"
@@ -52,12 +55,17 @@ Result<ShellChoice> defaultChoice(std::string_view loginShell, std::optional<Com
   return ShellChoice{.path = std::string(path), .profile = profile.value_or(CommandProfile::user)};
 }
 
-Result<std::vector<std::string>> commandLine(const ShellChoice& shell, std::string_view command) {
+Result<std::vector<std::string>> commandLine(const ShellChoice& shell, std::string_view folder,
+                                             std::string_view command) {
   if (!paths::isAbsolute(shell.path)) return fail(Error::RelativeShellPath);
   auto kind = parseShellName(shell.path);
   if (!kind) return fail(Error::UnsupportedShell);
   bool clean = shell.profile == CommandProfile::clean;
   std::vector<std::string> line{shell.path};
+  // Startup files may lead elsewhere, and there the command would do its work, or its damage.
+  auto backTo = [&](std::string_view cd) {
+    return clean ? "" : fmt::format("\\builtin {} {} || \\builtin exit; ", cd, shell::quoteArgument(folder));
+  };
   std::string text;
   switch (*kind) {
     case ShellKind::bash:
@@ -66,6 +74,7 @@ Result<std::vector<std::string>> commandLine(const ShellChoice& shell, std::stri
       } else {
         line.insert(line.end(), {"--login", "-O", "expand_aliases", "-c"});
       }
+      text = backTo("cd");
       break;
     case ShellKind::zsh:
       if (clean) {
@@ -75,6 +84,7 @@ Result<std::vector<std::string>> commandLine(const ShellChoice& shell, std::stri
       }
       text = zshGuard;
       if (!clean) text += zshTrapGuard;
+      text += backTo("cd -q");
       break;
     case ShellKind::powerShell:
       line.insert(line.end(), {"-NoLogo", "-NoProfile", "-NonInteractive", "-Command"});

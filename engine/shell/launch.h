@@ -30,8 +30,9 @@ struct ShellChoice {
 // there is no bash either.
 Result<ShellChoice> defaultChoice(std::string_view loginShell, std::optional<CommandProfile> profile);
 
-// The shell's arguments, itself first. UnsupportedShell, RelativeShellPath.
-Result<std::vector<std::string>> commandLine(const ShellChoice& shell, std::string_view command);
+// The shell's arguments, itself first, for a command in this folder. UnsupportedShell, RelativeShellPath.
+Result<std::vector<std::string>> commandLine(const ShellChoice& shell, std::string_view folder,
+                                             std::string_view command);
 
 // Whose command it is, as the command itself can read it.
 struct AgentNames {

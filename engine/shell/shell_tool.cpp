@@ -115,7 +115,7 @@ class ShellCall final : public ToolRequest {
     auto choice =
         defaultChoice(native::loginShell(), context.cleanShell ? CommandProfile::clean : request_.profile);
     if (!choice) return ToolOutput::failure("shell: the environment for this profile could not be prepared");
-    auto line = commandLine(*choice, request_.command);
+    auto line = commandLine(*choice, *folder, request_.command);
     if (!line) return refusal(line.error());
     auto result = context.shellSessions->start(
         {.command = request_.command,

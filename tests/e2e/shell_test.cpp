@@ -21,5 +21,16 @@ TEST(Shell, NothingIsLeftRunningWhenTarvIsKilled) {
   EXPECT_TRUE(within(10'000, [&] { return processesOf(tarv.workspace) == 0; }));
 }
 
+TEST(Shell, StartupFilesDontMoveACommandToAnotherFolder) {
+  ScriptedModel model({call("shell", R"({"action":"run","command":"pwd"})"), say("done")});
+  Tarv tarv;
+  tarv.useModel(model);
+  tarv.environment["SHELL"] = "/bin/bash";
+  tarv.home.write(".bash_profile", "alias cd=false\ncd() { :; }\n\\builtin cd /\n");
+  tarv.run({"ask", "--full-access", "go"});
+  EXPECT_TRUE(model.request(1).toolResult().contains('"' + tarv.workspace.path() + "\\n"))
+      << model.request(1).toolResult();
+}
+
 }  // namespace
 }  // namespace tarv::test
