@@ -65,7 +65,6 @@ std::optional<PermissionDecision> judgeCommand(const CallSubject& subject,
 std::optional<PermissionDecision> judgeByMode(const ToolDef& tool, const CallSubject& subject,
                                               std::span<const std::string> writable, PermissionMode mode) {
   const bool automatic = mode == PermissionMode::automatic;
-  if (tool.kind == ToolKind::hostTool) return allow(GrantSource::host);
   if (!subject.command.empty()) return judgeCommand(subject, writable, automatic);
   // What an approved command writes may be read, and the command ended.
   const bool observes =
