@@ -5,6 +5,8 @@
 #include <algorithm>
 
 #include "engine/base/base64.h"
+#include "engine/base/files.h"
+#include "engine/base/json.h"
 #include "engine/conversation/images.h"
 #include "engine/providers/request_size.h"
 
@@ -14,6 +16,7 @@ namespace {
 constexpr std::size_t mostImages = 100;
 constexpr std::size_t manyImages = 21;        // from here on providers take smaller ones only
 constexpr std::size_t longestData = 5 << 20;  // of one image, as base64
+constexpr std::size_t mostBytes = longestData / 4 * 3;
 
 ImageDigest hashOf(std::string_view mediaType, std::string_view content) {
   const std::hash<std::string_view> hash;
@@ -43,8 +46,37 @@ std::optional<images::ImageSize> sizeOf(const ToolImage& image) {
   });
 }
 
-bool isSupportedType(std::string_view type) {
-  return type == "image/png" || type == "image/jpeg" || type == "image/gif" || type == "image/webp";
+// The file that holds what the user attached; empty when there is none.
+const std::string& savedFile(const ImageEntry& image) {
+  return image.blobPath.empty() && !image.data ? image.snapshotPath : image.blobPath;
+}
+
+struct Measured {
+  std::optional<images::ImageSize> size;  // nothing when it can't be told
+  std::uint64_t bytes = 0;
+};
+
+Measured measure(const ImageEntry& image) {
+  if (image.data) return {images::sizeOf(*image.data), image.data->size()};
+  if (savedFile(image).empty()) return {};
+  const auto file = fs::openRegularFile(fs::here, savedFile(image));
+  const auto length = file ? fs::fileLength(*file) : fail(Error::FileNotFound);
+  if (!length) return {};
+  const auto size = images::sizeOf([&](std::uint64_t offset, std::size_t count) {
+    std::string bytes(count, '\0');
+    bytes.resize(fs::readAllAt(*file, bytes, offset).value_or(0));
+    return bytes;
+  });
+  return {size, *length};
+}
+
+// ".png"; empty for a type that no provider takes.
+std::string_view fileEnding(std::string_view type) {
+  return type == "image/png"    ? ".png"
+         : type == "image/jpeg" ? ".jpg"
+         : type == "image/gif"  ? ".gif"
+         : type == "image/webp" ? ".webp"
+                                : "";
 }
 
 // Why an image stays behind.
@@ -139,8 +171,13 @@ class Replacer {
         const Reason judged = judge(digestOf(image));
         const Reason reason = image.pruned() ? Reason::gone : judged;
         if (reason != Reason::none) notes += userNote(image, reason);
-        return reason != Reason::none;
+        return reason != Reason::none || isUnfit(image, notes);
       });
+      for (const ImageEntry& image : changed.images) {
+        if (savedFile(image).empty()) continue;
+        notes += fmt::format("[Image #{} ({}) is saved at {}.]\n", image.id, image.mediaType,
+                             json::toText(savedFile(image)));
+      }
       std::array<std::size_t, 6> counts{};
       std::erase_if(changed.resultImages, [&](const ToolImage& image) {
         const Reason judged = judge(digestOf(image));
@@ -168,10 +205,33 @@ class Replacer {
     return old ? Reason::requestSize : Reason::none;
   }
 
+  bool fits(const std::optional<images::ImageSize>& size) const {
+    return size && size->width <= longestSide_ && size->height <= longestSide_;
+  }
+
+  bool isUnfit(const ImageEntry& image, std::string& notes) const {
+    const Measured found = measure(image);
+    const std::string_view ending = fileEnding(image.mediaType);
+    if (fits(found.size) && found.bytes <= mostBytes && !ending.empty()) return false;
+    notes += found.size
+                 ? fmt::format(
+                       "[Image #{} not sent: {} is {}x{} pixels. This request permits at most {} per side "
+                       "and 5 MiB encoded per image. ",
+                       image.id, image.mediaType, found.size->width, found.size->height, longestSide_)
+                 : fmt::format("[Image #{} not sent: its dimensions could not be verified. ", image.id);
+    notes += savedFile(image).empty()
+                 ? "No local image file is available; ask the user for a smaller copy.]\n"
+                 : fmt::format(
+                       "The original is saved at {}. Use an available image tool to save a smaller copy to a "
+                       "new file{}{}, then read_file the copy. If no image tool is available, ask the user "
+                       "before installing one.]\n",
+                       savedFile(image), ending.empty() ? "" : " ending in ", ending);
+    return true;
+  }
+
   bool isUnfit(const ToolImage& image, std::string& notes) const {
     const auto size = sizeOf(image);
-    if (size && size->width <= longestSide_ && size->height <= longestSide_ &&
-        image.base64->size() <= longestData && isSupportedType(image.mediaType))
+    if (fits(size) && image.base64->size() <= longestData && !fileEnding(image.mediaType).empty())
       return false;
     notes += size ? fmt::format(
                         "[Image not sent: {} is {}x{} pixels; this request permits at most {} per side and 5 "
