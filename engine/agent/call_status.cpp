@@ -80,7 +80,9 @@ bool CallStatus::signedInElsewhere() const {
 RetryStep CallStatus::tell(const RetryEvent& event) {
   RetryStep step = turn::failureNotice(state_, event, nowMs());
   keep(step);
-  if (step.notice) show(*step.notice);
+  // It would ask somebody to act.
+  const bool nobodyThere = state_.phase == RetryState::Phase::needsUser && !turn_.signals;
+  if (step.notice && !nobodyThere) show(*step.notice);
   return step;
 }
 

@@ -68,7 +68,13 @@ std::string_view toolCalls::targetProblem(const PlannedCall& call, std::string_v
                "call to run it on the current target.";
 }
 
-std::vector<std::string> toolCalls::loadRules(std::vector<PlannedCall>& calls, const TurnHost& host) {
+std::vector<std::string> toolCalls::loadRules(std::vector<PlannedCall>& calls, const TurnHost& host,
+                                              const Conversation* conversation) {
+  const auto hasRead = [conversation](std::string_view text) {
+    return conversation && std::ranges::any_of(*conversation, [text](const ModelMessage& message) {
+             return message.text.contains(text);
+           });
+  };
   std::vector<std::string> texts;
   std::vector<std::string> files;
   for (PlannedCall& call : calls) {
@@ -78,8 +84,13 @@ std::vector<std::string> toolCalls::loadRules(std::vector<PlannedCall>& calls, c
       if (host.notice) host.notice(notice, NoticeLevel::warning, false);
     }
     if (!rules.reminders.empty()) texts.push_back(std::move(rules.reminders));
-    if (!rules.text.empty()) texts.push_back(std::move(rules.text));
-    files.insert(files.end(), rules.loadedPaths.begin(), rules.loadedPaths.end());
+    if (!rules.text.empty() && !hasRead(rules.text)) {
+      // Its first line names the file.
+      const bool changed = hasRead(std::string_view(rules.text).substr(0, rules.text.find('\n')));
+      texts.push_back((changed ? "The rules below replace the earlier copy from the same file.\n\n" : "") +
+                      std::move(rules.text));
+      files.insert(files.end(), rules.loadedPaths.begin(), rules.loadedPaths.end());
+    }
 
     std::vector<std::string> unread;
     for (const std::string& file : files) {

@@ -29,8 +29,10 @@ std::vector<CallTarget> targetsOf(const PlannedCall& call, std::string_view work
 // Why a call may not run on what its targets have become since it was prepared; empty: they are the same.
 std::string_view targetProblem(const PlannedCall& call, std::string_view workspace);
 
-// Puts calls off that work where rules hold which the model has not read. Gives it the rules.
-std::vector<std::string> loadRules(std::vector<PlannedCall>& calls, const TurnHost& host);
+// Puts calls off that work where rules hold which the model has not read. Gives it the rules. A conversation
+// from before a restart may hold them.
+std::vector<std::string> loadRules(std::vector<PlannedCall>& calls, const TurnHost& host,
+                                   const Conversation* conversation);
 
 }  // namespace toolCalls
 }  // namespace tarv

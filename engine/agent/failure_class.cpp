@@ -54,7 +54,9 @@ std::optional<RetryFailure> providers::classifyError(Error error, const CallFail
   const auto transport = note.transport ? note.transport : transportFailureClass(error);
   if (!transport) {
     const bool cutOff = error == Error::HttpBodyCutOff || error == Error::HttpChunkTruncated ||
-                        error == Error::HttpRequestTruncated || error == Error::EndOfStream;
+                        error == Error::HttpRequestTruncated || error == Error::EndOfStream ||
+                        error == Error::IncompleteStream || error == Error::StreamClosed ||
+                        error == Error::ResponsesStreamIncomplete;
     return cutOff ? std::optional(RetryFailure{.failure = FailureClass::dropped}) : std::nullopt;
   }
   switch (*transport) {
@@ -70,11 +72,12 @@ std::optional<RetryFailure> providers::classifyError(Error error, const CallFail
 std::string turn::rejectionText(const ProviderFailure& failure, std::string_view model,
                                 const ModelCapabilities& capabilities) {
   const std::string_view said = text::trim(failure.message);
-  std::string text(said.substr(0, utf8::prefixLenAtBoundary(said, 4096)));
   const int status = providers::statusCode(failure);
+  const bool denied = status == 401 || status == 403;
+  std::string text = providers::describeFailure(status, said.substr(0, utf8::prefixLenAtBoundary(said, 4096)),
+                                                denied ? "API access denied" : "API request failed");
   if (status == 413) {
-    if (!text.empty()) text += "\n\n";
-    text += fmt::format("prompt_too_long=true\nmodel={}\n", model);
+    text += fmt::format("\n\nprompt_too_long=true\nmodel={}\n", model);
     if (capabilities.contextWindow)
       text += fmt::format("context_window_tokens={}\n", *capabilities.contextWindow);
     if (capabilities.maxOutputTokens)
@@ -83,8 +86,7 @@ std::string turn::rejectionText(const ProviderFailure& failure, std::string_view
         "Provider rejected the prompt as too large. Latest local tool evidence remains in session "
         "history/result handles; no local tool actions were replayed.";
   }
-  const bool denied = status == 401 || status == 403;
-  return providers::describeFailure(status, text, denied ? "API access denied" : "API request failed");
+  return text;
 }
 
 std::string turn::brokenCallText(Error error, const CallFailureNote& note) {
@@ -92,6 +94,13 @@ std::string turn::brokenCallText(Error error, const CallFailureNote& note) {
   return fmt::format(
       "The model provider could not be reached or broke off: {}. Continue with a follow-up prompt "
       "if needed.",
+      errorMessage(error));
+}
+
+std::string turn::unreadableAnswerText(Error error) {
+  return fmt::format(
+      "The provider's answer could not be used: {}. Continue with a follow-up prompt, or choose another "
+      "model.",
       errorMessage(error));
 }
 

@@ -26,6 +26,7 @@ namespace turn {
 std::string rejectionText(const ProviderFailure& failure, std::string_view model,
                           const ModelCapabilities& capabilities);
 std::string brokenCallText(Error error, const CallFailureNote& note);
+std::string unreadableAnswerText(Error error);
 
 RecoveryCause recoveryCause(std::optional<FailureClass> failure);
 

@@ -16,8 +16,9 @@ constexpr std::size_t longestDoubt = 4096;  // bytes of an answer that tell its 
 // Passes an answer on to the user as it streams in.
 class LiveAnswer {
  public:
-  LiveAnswer(const TurnState& turn, CallStatus& status, std::optional<text::Script> language, CallEnd& end)
-      : turn_(turn), status_(status), language_(language), end_(end) {}
+  LiveAnswer(const TurnState& turn, CallStatus& status, std::optional<text::Script> language, bool continues,
+             CallEnd& end)
+      : turn_(turn), status_(status), language_(language), continues_(continues), end_(end) {}
 
   void take(const StreamEvent& event) {
     if (!std::exchange(responding_, true)) status_.responding();
@@ -80,7 +81,8 @@ class LiveAnswer {
   }
   void show(std::string_view text) {
     if (!turn_.host.assistantOutput) return;
-    if (!std::exchange(shown_, true)) turn_.host.assistantOutput({.kind = Output::started});
+    if (!std::exchange(shown_, true))
+      turn_.host.assistantOutput({.kind = Output::started, .continues = continues_});
     turn_.host.assistantOutput({.kind = Output::source, .text = text});
   }
   void report(TurnStatus now) {
@@ -95,6 +97,7 @@ class LiveAnswer {
   const TurnState& turn_;
   CallStatus& status_;
   std::optional<text::Script> language_;  // while the text is held back
+  const bool continues_;
   CallEnd& end_;
   text::TokenCounter tokens_;
   std::optional<TurnStatus> reported_;
@@ -149,9 +152,9 @@ void book(TurnState& turn, const ModelReply& reply) {
 }  // namespace
 
 CallEnd callModel(TurnState& turn, ModelCallRequest request, CallStatus& status,
-                  std::optional<text::Script> language) {
+                  std::optional<text::Script> language, bool continues) {
   CallEnd end{.outcome = fail(Error::Unexpected)};
-  LiveAnswer live(turn, status, language, end);
+  LiveAnswer live(turn, status, language, continues, end);
   if (turn.host.event) turn.host.event(event::StatusChanged{TurnStatus::working});
   request.onEvent = [&live](const StreamEvent& event) { live.take(event); };
 

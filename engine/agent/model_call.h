@@ -30,9 +30,10 @@ struct CallEnd {
 
 namespace turn {
 
-// `language`: the script that the answer must be written in; one in another is not shown.
+// `language`: the script that the answer must be written in; one in another is not shown. `continues`: it
+// goes on where the last answer was cut.
 CallEnd callModel(TurnState& state, ModelCallRequest request, CallStatus& status,
-                  std::optional<text::Script> language);
+                  std::optional<text::Script> language, bool continues);
 
 }  // namespace turn
 }  // namespace tarv

@@ -55,7 +55,7 @@ Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
     tuning_.instruction = {};
     images_.fit(request.messages);
     if (MaybeEnding ending = measure(request)) return std::move(*ending);
-    CallEnd end = turn::callModel(turn_, std::move(request), status_, turn_.language);
+    CallEnd end = turn::callModel(turn_, std::move(request), status_, turn_.language, tuning_.continuesText);
     partial_ = end.showed() ? end.text : "";
 
     MaybeEnding ending;
@@ -121,7 +121,12 @@ ModelCaller::MaybeEnding ModelCaller::measure(const ModelCallRequest& request) {
 Result<ModelCaller::MaybeEnding> ModelCaller::onBrokenCall(const CallEnd& end) {
   const Error error = end.outcome.error();
   const auto failure = providers::classifyError(error, end.note);
-  if (error == Error::Cancelled || !failure) return fail(error);
+  const bool answered = end.note.requestSent && error != Error::OutOfMemory;
+  if (error == Error::Cancelled || (!failure && !answered)) return fail(error);
+  if (!failure) {
+    status_.gaveUp();
+    return Ending::failed("provider_error", turn::unreadableAnswerText(error), error);
+  }
   tuning_.instruction = instructionAfter(end.begunCalls);
   TRY(keepPartial(failure->failure));
   return waitOrEnd(*failure, error,
@@ -246,10 +251,7 @@ bool ModelCaller::readsForeignTexts() const {
 // The user has seen nothing of such an answer. Its tool calls are as good as any.
 Result<ModelCaller::MaybeEnding> ModelCaller::onForeignReply(ModelReply& reply, bool& usable) {
   if (readsForeignTexts()) {
-    if (turn_.host.assistantOutput) {
-      turn_.host.assistantOutput({.kind = AssistantOutput::Kind::started});
-      turn_.host.assistantOutput({.kind = AssistantOutput::Kind::source, .text = reply.text});
-    }
+    turn::showAnswer(turn_, reply.text);
     return std::nullopt;
   }
   log::event(turn_.trace(), "agent", "response_language_mismatch", "retried={}", languageRetried_);

@@ -13,6 +13,7 @@ struct RequestTuning {
   bool lowEffort = false;                    // after an answer that was cut while thinking
   std::optional<std::uint32_t> outputLimit;  // raised after a cut answer
   std::string_view instruction;              // on what became of an answer that broke off
+  bool continuesText = false;                // the answer goes on where the last one was cut
 };
 
 namespace turn {

@@ -21,7 +21,7 @@ CallOutcome providerOutcome(const ToolCall& call) {
 
 std::vector<ToolCall> ToolRunner::prepare(std::vector<ToolCall> calls, const CancelToken& cancel) {
   calls_ = toolCalls::prepare(std::move(calls), setup_.host, setup_.options.model.model, cancel);
-  rules_ = toolCalls::loadRules(calls_, setup_.host);
+  rules_ = toolCalls::loadRules(calls_, setup_.host, setup_.conversation);
   std::vector<ToolCall> readable;
   for (const PlannedCall& planned : calls_) readable.push_back(planned.call);
   return readable;

@@ -24,6 +24,7 @@ struct ToolRoundSetup {
   TurnHost& host;
   const TurnOptions& options;
   std::uint64_t turnId;
+  const Conversation* conversation = nullptr;  // as the model reads it
 };
 
 struct ToolRound {

@@ -36,7 +36,10 @@ ModelStep stepOf(const TurnState& turn, ModelReply& reply) {
 }  // namespace
 
 TurnDriver::TurnDriver(TurnState& turn)
-    : turn_(turn), model_(turn), tools_({.host = turn.host, .options = turn.options, .turnId = turn.id}) {}
+    : turn_(turn),
+      model_(turn),
+      tools_(
+          {.host = turn.host, .options = turn.options, .turnId = turn.id, .conversation = &turn.messages}) {}
 
 Ending TurnDriver::run() {
   while (true) {
@@ -60,6 +63,7 @@ Result<TurnDriver::MaybeEnding> TurnDriver::runStep() {
   if (MaybeEnding ending = TRY(beginStep())) return ending;
   RequestTuning tuning;
   cuts_.tune(tuning);
+  tuning.continuesText = !carriedText_.empty();
   ModelAnswer answer = TRY(model_.ask(tuning));
   if (auto* ending = std::get_if<Ending>(&answer)) return std::move(*ending);
 
@@ -85,6 +89,7 @@ Result<TurnDriver::MaybeEnding> TurnDriver::beginStep() {
 
 Result<TurnDriver::MaybeEnding> TurnDriver::runTools(ModelReply reply, std::string promptAfterwards) {
   nudged_ = false;
+  carriedText_.clear();
   silentSteps_ = isBlank(reply.text) ? silentSteps_ + 1 : 0;
   if (silentSteps_ == 0) turn::breakAnswer(turn_);
   toolInput::normalize(reply.calls, turn_.host.tools);
@@ -156,12 +161,16 @@ Result<TurnDriver::MaybeEnding> TurnDriver::takeFinalAnswer(ModelReply reply) {
     turn::tellModel(turn_, "Summarize what you just did.");
     return std::nullopt;
   }
-  if (blank) reply.text = "Done.";
+  if (blank) {
+    reply.text = "Done.";
+    turn::showAnswer(turn_, reply.text);
+  }
 
   turn::breakAnswer(turn_);
   if (turn_.stepLeft()) {
     TakenSteering taken = TRY(turn::takeSteering(turn_, SteeringBoundary::finalizing));
     if (taken.decision == SteeringDecision::continueTurn) {
+      carriedText_.clear();
       turn::keepAnswer(turn_, stepOf(turn_, reply));
       turn::addSteering(turn_, std::move(taken));
       return std::nullopt;

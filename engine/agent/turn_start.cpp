@@ -1,5 +1,6 @@
 #include <fmt/format.h>
 
+#include <ranges>
 #include <unordered_set>
 
 #include "engine/agent/prompt_checks.h"
@@ -8,6 +9,7 @@
 #include "engine/agent/turn_driver.h"
 #include "engine/base/clock.h"
 #include "engine/base/env.h"
+#include "engine/base/text.h"
 #include "engine/compaction/request_history.h"
 #include "engine/config/value_words.h"
 #include "engine/conversation/prompt_tags.h"
@@ -23,6 +25,36 @@ constexpr std::string_view restartNotice =
     "terminated when tarv exits but can survive an unclean exit, so check for a survivor before starting a "
     "duplicate. Otherwise start fresh shell sessions instead of reusing earlier handles.";
 
+// Whether the model may count on a shell session that ended with the last tarv, or a command may have
+// outlived it.
+bool remembersShells(std::span<const ConversationFrame> history) {
+  for (const ConversationFrame& frame : history | std::views::reverse) {
+    const TurnRecord* turn = recordOf(frame);
+    if (!turn) return true;  // a summary may speak of one
+    if (std::holds_alternative<InterruptedTurn>(frame) && !turn->steps.empty()) return true;
+    for (const ModelStep& step : turn->steps) {
+      for (const ToolResult& result : step.results) {
+        if (result.output.contains("\"session_id\"")) return true;
+      }
+    }
+    if (std::ranges::find(turn->contextNotes, restartNotice, &ContextNote::text) != turn->contextNotes.end())
+      return false;
+  }
+  return false;
+}
+
+// Why the images of a prompt would not reach the model.
+std::string unknownImagesText(const TurnOptions& options) {
+  std::string text =
+      "Unable to verify image support for this model, so the image was not sent. Try again later, choose "
+      "another model, or remove the image.";
+  if (options.model.provider.kind == ProviderKind::custom) {
+    text += fmt::format(" If the model takes images, set supports_vision in the model_defaults of {}.",
+                        options.model.provider.name);
+  }
+  return text;
+}
+
 // A turn before its first step.
 class TurnStart {
  public:
@@ -34,8 +66,8 @@ class TurnStart {
     if (turn_.host.storeImages && !request_.prompt.images.empty())
       TRY(turn_.host.storeImages(request_.prompt));
     readPrompt();
-    explainMissingFastMode();
     TRY(addHistory());
+    explainMissingCatalogue();
     TRY(addContext());
     turn_.record.turnId = request_.id;
     turn_.record.user = std::move(request_.prompt);
@@ -63,22 +95,46 @@ class TurnStart {
       turn_.language = text::Script::latin;
   }
 
-  // The user asked for it, and the model may well have it: only its list could not be loaded.
-  void explainMissingFastMode() const {
+  // What the run does without because the list of models could not be loaded.
+  void explainMissingCatalogue() const {
     const TurnOptions& run = turn_.options;
-    const bool missing = run.fast && !run.ultrafast && !turn_.capabilities.supportsFast;
-    const auto failure =
-        missing && turn_.host.catalogueFailure ? turn_.host.catalogueFailure() : std::nullopt;
+    const bool slow = run.fast && !run.ultrafast && !turn_.capabilities.supportsFast;
+    const std::string images = imagesLeftOut();
+    if (!slow && images.empty()) return;
+    const auto failure = turn_.host.catalogueFailure ? turn_.host.catalogueFailure() : std::nullopt;
     if (!failure) return;
-    const bool gateway = run.model.provider.kind == ProviderKind::gateway;
-    turn::sayOperational(
-        turn_,
-        *failure == CatalogFailureReason::transport
-            ? fmt::format(
-                  "tarv couldn't connect to {} to load the model catalog, so fast mode is off until it "
-                  "loads. Check your network connection or firewall.",
-                  gateway ? "AI Gateway" : "the model provider")
-            : "Fast mode is unavailable for this model right now; continuing at standard speed.");
+    if (*failure == CatalogFailureReason::transport) {
+      const bool gateway = run.model.provider.kind == ProviderKind::gateway;
+      turn::sayOperational(
+          turn_, fmt::format("tarv couldn't connect to {} to load the model catalog, so {}{}{}{} until it "
+                             "loads. Check your network connection or firewall.",
+                             gateway ? "AI Gateway" : "the model provider", images,
+                             images.empty() ? "" : " aren't reaching the model",
+                             slow && !images.empty() ? " and " : "", slow ? "fast mode is off" : ""));
+      return;
+    }
+    if (!images.empty()) {
+      turn::sayOperational(
+          turn_, fmt::format("{}{} aren't reaching the model right now because image support couldn't be "
+                             "confirmed (model catalog unavailable). tarv will retry automatically as the "
+                             "catalog recovers.",
+                             text::toUpper(images[0]), images.substr(1)));
+    }
+    if (slow)
+      turn::sayOperational(
+          turn_, "Fast mode is unavailable for this model right now; continuing at standard speed.");
+  }
+
+  // "earlier images", "images from tools" or both, where nobody knows whether the model takes images.
+  std::string imagesLeftOut() const {
+    if (turn_.capabilities.images != ImageSupport::unknown) return {};
+    bool users = false, tools = false;
+    for (std::size_t at = 0; at + 1 < turn_.messages.size(); ++at) {  // the last one is the prompt
+      users |= !turn_.messages[at].images.empty();
+      tools |= !turn_.messages[at].resultImages.empty();
+    }
+    return fmt::format("{}{}{}", users ? "earlier images" : "", users && tools ? " and " : "",
+                       tools ? "images from tools" : "");
   }
 
   Result<> addHistory() {
@@ -97,7 +153,8 @@ class TurnStart {
                               .origin = MessageOrigin::turnPrompt,
                               .text = std::move(text),
                               .images = prompt.images});
-    if (request_.restarted) turn::addNote(turn_, std::string(restartNotice));
+    if (request_.restarted && remembersShells(request_.history))
+      turn::addNote(turn_, std::string(restartNotice));
     return {};
   }
 
@@ -153,6 +210,11 @@ TurnResult agent::startTurn(TurnHost& host, const TurnOptions& options, TurnRequ
                  .context = ContextUpdates(request.history),
                  .credential = options.credential,
                  .startedAtMs = clock::nowMs()};
+  // The model's entry may have become known since.
+  const bool hasImages = !request.prompt.images.empty();
+  if (hasImages && turn.capabilities.images == ImageSupport::unknown && host.modelInfo) {
+    if (auto known = host.modelInfo(options.model.model, true)) turn.capabilities = std::move(*known);
+  }
   const bool crashLoop = request.crashes >= 3;
   const Result<> started = TurnStart(turn, request).run();
   if (!started)
@@ -163,6 +225,10 @@ TurnResult agent::startTurn(TurnHost& host, const TurnOptions& options, TurnRequ
         Ending::failed("crash_loop",
                        "This turn crashed tarv three times, so tarv stopped it. Send a message to go on.",
                        Error::CrashLoop));
+  }
+  if (hasImages && turn.capabilities.images == ImageSupport::unknown) {
+    return turn::finishTurn(turn, Ending::failed("image_support_unknown", unknownImagesText(options),
+                                                 Error::ModelImageCapabilityUnavailable));
   }
   return turn::finishTurn(turn, TurnDriver(turn).run());
 }

@@ -28,6 +28,12 @@ void tellModel(TurnState& turn, std::string text) {
   turn.messages.push_back({.role = Role::user, .text = std::move(text)});
 }
 
+void showAnswer(const TurnState& turn, std::string_view text) {
+  if (!turn.host.assistantOutput) return;
+  turn.host.assistantOutput({.kind = AssistantOutput::Kind::started});
+  turn.host.assistantOutput({.kind = AssistantOutput::Kind::source, .text = text});
+}
+
 void sayOperational(const TurnState& turn, std::string_view line) {
   if (!turn.host.assistantOutput) return;
   turn.host.assistantOutput({.kind = AssistantOutput::Kind::operational, .text = line});

@@ -72,6 +72,8 @@ Result<> noteContextChange(TurnState& turn);
 // A text of the engine's own for the model; the session has no use for it.
 void tellModel(TurnState& turn, std::string text);
 
+// Shows an answer that did not stream in.
+void showAnswer(const TurnState& turn, std::string_view text);
 // Shows a line of the engine's own.
 void sayOperational(const TurnState& turn, std::string_view line);
 // Closes what was shown of an answer.

@@ -17,11 +17,11 @@ using test::ScriptedModel;
 
 // A run with one tool, "note", that answers with what it was given.
 struct TestRun {
-  explicit TestRun(const ScriptedModel& model) {
+  explicit TestRun(const ScriptedModel& model, Protocol protocol = Protocol::openaiResponses) {
     ConfiguredProvider connection;
     connection.name = "local";
     connection.baseUrl = model.url();
-    connection.protocol = Protocol::openaiResponses;
+    connection.protocol = protocol;
     provider = providers::configuredBackend(connection, nullptr);
     options.provider = provider.get();
     options.model = {provider->provider(), "scripted"};
@@ -123,6 +123,17 @@ TEST(Turn, TriesAgainWhereThatHelps) {
   }
 }
 
+// A proxy that loses its provider ends the stream in good order, and too early.
+TEST(Turn, TriesAgainWhenAnAnswerJustStops) {
+  for (const Protocol protocol : {Protocol::openaiResponses, Protocol::openaiChatCompletions}) {
+    ScriptedModel model({test::say("Half an ans").raw("data: [DONE]\n\n"), test::say("Whole.")});
+    TestRun run(model, protocol);
+    EXPECT_EQ(run.ask("Go.").answer, "Whole.");
+    ASSERT_FALSE(run.notices.empty());
+    EXPECT_EQ(run.notices.front(), "Connection lost · retrying in 1s (try 2)");
+  }
+}
+
 TEST(Turn, EndsWithASentenceWhereNothingHelps) {
   struct Case {
     test::ModelAnswer answer;
@@ -133,6 +144,10 @@ TEST(Turn, EndsWithASentenceWhereNothingHelps) {
       {test::failure(401, R"({"error":{"message":"Bad key"}})"), "http_error",
        "API access denied · HTTP 401"},
       {test::failure(429, R"({"error":{"code":"insufficient_quota"}})"), "http_error", "insufficient_quota"},
+      {test::failure(413, R"({"error":{"message":"Too long"}})"), "http_error",
+       "API request failed · HTTP 413 · Too long\n"},
+      {test::say("Hm").raw("data: {\"type\":\"response.completed\",\"response\":7}\n\n"), "provider_error",
+       "The provider's answer could not be used: "},
   };
   for (const Case& one : cases) {
     ScriptedModel model({one.answer});
@@ -164,6 +179,12 @@ TEST(Turn, GoesOnFromACutAnswer) {
   const TurnResult result = run.ask("Count.");
   EXPECT_EQ(result.answer, "One, two, three.");
   EXPECT_TRUE(model.request(1).body.contains("Continue exactly where it stopped"));
+
+  ScriptedModel busy(
+      {test::say("Let me").finish("length"), test::say(" see.").call("note", "{}"), test::say("")});
+  TestRun third(busy);
+  EXPECT_EQ(third.ask("Look.").answer, "Done.") << "what was said before the tools is no part of the answer";
+  EXPECT_EQ(third.shown.substr(third.shown.size() - 5), "Done.");
 
   ScriptedModel endless({});
   endless.otherwise(test::say("Again. ").finish("length"));

@@ -40,7 +40,7 @@ void AskOutput::answer(const AssistantOutput& output) {
   const std::lock_guard lock(mutex_);
   switch (output.kind) {
     case Kind::started:
-      separatorDue_ = !text::trim(answer_).empty();
+      separatorDue_ = !output.continues && !text::trim(answer_).empty();
       answerStart_ = answer_.size();
       return;
     case Kind::source:
@@ -52,6 +52,7 @@ void AskOutput::answer(const AssistantOutput& output) {
       ++brokenLines_;
       return;
     case Kind::restarted:
+      if (answerOpen_) showOut("\n");
       if (showsProgress()) writeLine(text::trim(output.text));
       answer_.resize(answerStart_);
       return;

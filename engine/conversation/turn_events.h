@@ -30,7 +30,8 @@ struct AssistantOutput {
     savedReply,  // an answer from before a restart
   };
   Kind kind = Kind::source;
-  std::string_view text;
+  std::string_view text = {};
+  bool continues = false;  // of started: it goes on where the last answer was cut
 };
 
 enum class NoticeLevel : std::uint8_t { info, warning };
@@ -72,7 +73,7 @@ struct ModelRecovery {
   Kind kind = Kind::waiting;
   std::uint64_t attempts = 0;
   Error error = Error::None;  // of the last attempt
-  std::string message;  // in the words of whoever reports it; else recovery_notice.h finds some
+  std::string message;        // in the words of whoever reports it; else recovery_notice.h finds some
   std::optional<FailureClass> cause;
   std::optional<NeedUserReason> need;
   std::optional<RecoveryCause> reason;

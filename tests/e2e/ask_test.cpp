@@ -9,6 +9,7 @@ namespace tarv::test {
 namespace {
 
 using testing::HasSubstr;
+using testing::Not;
 using testing::StartsWith;
 
 constexpr std::string_view noPermission =
@@ -178,6 +179,33 @@ TEST(Ask, GoesOnWithTheLastSession) {
   EXPECT_EQ(tarv.run({"ask", "--resume", "nothing", "fifth"}).status, 1);
 }
 
+// What the model has read it need not read again.
+TEST(Ask, ALaterRunKnowsTheRulesOfTheFoldersBelow) {
+  const ModelAnswer read = call("read_file", R"({"path":"sub/a.txt"})");
+  ScriptedModel model({read, read, say("One."), read, say("Two."), read, say("Three.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  ASSERT_TRUE(fs::makeDir(tarv.workspace.folder(), "sub", 0700));
+  tarv.workspace.write("sub/AGENTS.md", "Speak softly.");
+  tarv.workspace.write("sub/a.txt", "text of a");
+  tarv.run({"ask", "read it"});
+  EXPECT_THAT(model.request(1).toolResult(), HasSubstr("Speak softly."));
+  EXPECT_THAT(model.request(2).toolResult(), HasSubstr("text of a"));
+  tarv.run({"ask", "--resume", "last", "again"});
+  EXPECT_THAT(model.request(4).toolResult(), HasSubstr("text of a"));
+  EXPECT_THAT(model.request(4).body, Not(HasSubstr("tarv restarted"))) << "no shell was left behind";
+  tarv.workspace.write("sub/AGENTS.md", "Shout.");
+  tarv.run({"ask", "--resume", "last", "again"});
+  EXPECT_THAT(model.request(6).toolResult(), HasSubstr("The rules below replace the earlier copy"));
+}
+
+TEST(Ask, ACutAnswerGoesOnWhereItStopped) {
+  ScriptedModel model({say("One, t").finish("length"), say("wo.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  EXPECT_EQ(tarv.run({"ask", "count to two for me"}).output, "One, two.\n");
+}
+
 TEST(Ask, WithoutASignInItSaysWhatToDo) {
   const Tarv tarv;
   const Ended ended = tarv.run({"ask", "hello"});
@@ -268,12 +296,23 @@ TEST(Ask, ThePromptComesFromStandardInput) {
 }
 
 TEST(Ask, ImagesGoWithThePrompt) {
-  ScriptedModel model({say("A dot.")});
+  ScriptedModel model({say("A dot."), say("Too wide.")});
   Tarv tarv;
   tarv.useModel(model, Wire::responses, {{"model_defaults", json::Object{{"supports_vision", true}}}});
   tarv.workspace.write("dot.gif", std::string("GIF89a\1\0\1\0\0\0\0;", 14));
   EXPECT_EQ(tarv.run({"ask", "--image", " 'dot.gif' ", "what is it?"}).output, "A dot.\n");
   EXPECT_THAT(model.request(0).body, HasSubstr("data:image/gif;base64,R0lGODlh"));
+
+  // A GIF of 9000 times 1 pixel: the model is told what to do about it.
+  tarv.workspace.write("wide.gif", std::string("GIF89a\x28\x23\1\0\0\0\0;", 14));
+  EXPECT_EQ(tarv.run({"ask", "--image", "wide.gif", "what is it?"}).output, "Too wide.\n");
+  EXPECT_THAT(model.request(1).body, HasSubstr("[Image #1 not sent: image/gif is 9000x1 pixels."));
+
+  tarv.useModel(model);
+  const Ended unsure = tarv.run({"ask", "--image", "dot.gif", "what is it?"});
+  EXPECT_EQ(unsure.status, 1);
+  EXPECT_THAT(unsure.errors, HasSubstr("Unable to verify image support for this model"));
+  EXPECT_EQ(model.requests().size(), 2u);
 
   const Ended missing = tarv.run({"ask", "--stream-events", "--image", "none.png", "what is it?"});
   EXPECT_EQ(missing.status, 1);
