@@ -130,8 +130,9 @@ bool NativeView::event(QEvent* event) {
     case QEvent::UpdateRequest:
       draw();
       return true;
-    case QEvent::MouseButtonPress:
     case QEvent::MouseButtonDblClick:
+      return true;  // its press came on its own just before
+    case QEvent::MouseButtonPress:
     case QEvent::MouseButtonRelease:
     case QEvent::MouseMove:
       mouse(static_cast<QMouseEvent&>(*event));

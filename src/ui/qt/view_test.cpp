@@ -67,6 +67,35 @@ TEST_F(ViewTest, KeysTypeMoveAndUseTheClipboard) {
   EXPECT_EQ(input.read().content(), "hI@");
 }
 
+TEST_F(ViewTest, LeftGoesOnInTextFromRightToLeft) {
+  input.update(app, [](TextInput& self, Context<TextInput>& cx) { self.set_text("שלום", cx); });
+  settle();
+  press(Qt::Key_Home, {}, "");
+  press(Qt::Key_Left, {}, "");
+  EXPECT_EQ(input.read().cursor(), 2U);
+  press(Qt::Key_Right, Qt::ControlModifier, "");
+  EXPECT_EQ(input.read().cursor(), 0U);
+}
+
+TEST_F(ViewTest, TwoClicksSelectAWordAndThreeTheText) {
+  input.update(app, [](TextInput& self, Context<TextInput>& cx) { self.set_text("one two", cx); });
+  settle();
+  const auto mouse = [&](QEvent::Type type) {
+    QMouseEvent event(type, QPointF(12, 10), QPointF(12, 10), Qt::LeftButton, Qt::LeftButton, {});
+    QCoreApplication::sendEvent(native, &event);
+  };
+  // As Qt sends them: a press that follows another soon comes with a double click.
+  mouse(QEvent::MouseButtonPress);
+  mouse(QEvent::MouseButtonRelease);
+  mouse(QEvent::MouseButtonPress);
+  mouse(QEvent::MouseButtonDblClick);
+  mouse(QEvent::MouseButtonRelease);
+  EXPECT_EQ(input.read().selection(), (Range{0, 3}));
+  mouse(QEvent::MouseButtonPress);
+  mouse(QEvent::MouseButtonRelease);
+  EXPECT_EQ(input.read().selection(), (Range{0, 7}));
+}
+
 TEST_F(ViewTest, AnInputMethodSeesTheTextWithoutItsOwn) {
   press(Qt::Key_A, {}, "a");
   send(QInputMethodEvent("にほ", {{QInputMethodEvent::Cursor, 2, 1, {}}}));
