@@ -1,6 +1,6 @@
-#include <charconv>
 
 #include "engine/base/git_config.h"
+#include "engine/base/number.h"
 #include "engine/base/text.h"
 
 namespace tarv {
@@ -142,10 +142,8 @@ std::optional<bool> git::parseConfigBool(const std::optional<std::string>& value
   if (word == "false" || word == "no" || word == "off") return false;
   std::string_view digits = word;
   if (digits.starts_with('+')) digits.remove_prefix(1);
-  std::int64_t number = 0;
-  const auto [stop, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
-  if (error != std::errc() || stop != digits.data() + digits.size()) return std::nullopt;
-  return number != 0;
+  const auto number = text::parseNumber<std::int64_t>(digits);
+  return number ? std::optional(*number != 0) : std::nullopt;
 }
 
 }  // namespace tarv

@@ -1,6 +1,6 @@
 #include <algorithm>
-#include <charconv>
 
+#include "engine/base/number.h"
 #include "engine/base/redact.h"
 #include "engine/base/secret_tokens.h"
 #include "engine/base/text.h"
@@ -40,10 +40,7 @@ std::variant<HostPort, UrlSplitFailure> splitHostPort(std::string_view text) {
   if (parts.host.empty()) return missingHost;
   if (hostEnd >= text.size()) return parts;
   parts.port = text.substr(hostEnd + 1);
-  std::uint16_t number = 0;
-  const char* end = parts.port->data() + parts.port->size();
-  auto [stop, error] = std::from_chars(parts.port->data(), end, number);
-  if (!parts.port->empty() && (error != std::errc() || stop != end)) return invalidPort;
+  if (!parts.port->empty() && !text::parseNumber<std::uint16_t>(*parts.port)) return invalidPort;
   return parts;
 }
 

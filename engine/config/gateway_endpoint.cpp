@@ -3,9 +3,9 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <charconv>
 
 #include "engine/base/env.h"
+#include "engine/base/number.h"
 #include "engine/base/text.h"
 #include "engine/base/trace.h"
 #include "engine/config/settings_file.h"
@@ -30,10 +30,7 @@ bool isLocalUrl(std::string_view url) {
     if (!url.starts_with(host)) continue;
     std::string_view port = url.substr(host.size());
     if (port.ends_with('/')) port.remove_suffix(1);
-    unsigned number = 0;
-    const auto [end, error] = std::from_chars(port.data(), port.data() + port.size(), number);
-    return !port.empty() && port[0] != '0' && port.size() <= 5 && error == std::errc() &&
-           end == port.data() + port.size() && number <= 65535;
+    return !port.starts_with('0') && text::parseNumber<std::uint16_t>(port);
   }
   return false;
 }

@@ -3,11 +3,11 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <charconv>
 
 #include "engine/base/clock.h"
 #include "engine/base/durable.h"
 #include "engine/base/json.h"
+#include "engine/base/number.h"
 #include "engine/base/trace.h"
 #include "engine/config/settings_file.h"
 #include "native/random.h"
@@ -18,14 +18,6 @@ namespace {
 // "settings.json.backup.<ms since 1970>-<sequence, 16 hexadecimal digits>-<32 random ones>"
 constexpr std::string_view prefixes[] = {"settings.json.backup.", "settings.json.corrupt."};
 constexpr std::size_t kept[] = {5, 3};
-
-template <class T>
-std::optional<T> number(std::string_view text, int base) {
-  T value{};
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value, base);
-  if (text.empty() || error != std::errc() || end != text.data() + text.size()) return {};
-  return value;
-}
 
 // One copy by its name. The sequence, common to both kinds, orders copies even when the clock was set back.
 struct Copy {
@@ -43,9 +35,9 @@ std::optional<Copy> parseName(const std::string& name) {
     if (!name.starts_with(prefix)) continue;
     const std::string_view rest = std::string_view(name).substr(prefix.size());
     const std::size_t dash = std::min(rest.find('-'), rest.size());
-    Copy copy{.kind = kind, .stamp = number<std::int64_t>(rest.substr(0, dash), 10), .name = name};
+    Copy copy{.kind = kind, .stamp = text::parseNumber<std::int64_t>(rest.substr(0, dash)), .name = name};
     if (rest.size() > dash + 17 && rest[dash + 17] == '-') {
-      copy.sequence = number<std::uint64_t>(rest.substr(dash + 1, 16), 16);
+      copy.sequence = text::parseNumber<std::uint64_t>(rest.substr(dash + 1, 16), 16);
     }
     return copy;
   }

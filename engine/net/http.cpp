@@ -1,7 +1,6 @@
 #include "engine/net/http.h"
 
-#include <charconv>
-
+#include "engine/base/number.h"
 #include "engine/base/text.h"
 #include "engine/net/transfer.h"
 #include "engine/net/trust_roots.h"
@@ -21,10 +20,7 @@ std::optional<std::uint64_t> ResponseHead::retryAfter() const {
 }
 
 std::optional<std::uint64_t> parseRetryAfter(std::string_view value) {
-  std::uint64_t seconds = 0;
-  const auto [end, error] = std::from_chars(value.data(), value.data() + value.size(), seconds);
-  if (error != std::errc() || end != value.data() + value.size()) return std::nullopt;
-  return seconds;
+  return text::parseNumber<std::uint64_t>(value);
 }
 
 SecretString bearer(const SecretString& token) {

@@ -1,8 +1,7 @@
 #include "engine/sessions/session_folder.h"
 
-#include <charconv>
-
 #include "engine/base/io.h"
+#include "engine/base/number.h"
 #include "engine/base/text.h"
 #include "engine/sessions/index.h"
 #include "engine/sessions/store_error.h"
@@ -95,11 +94,8 @@ Result<Liveness> probeLive(const fs::Folder& root, std::string_view id) {
   if (*free) return Liveness{};
 
   Liveness found{.live = true};
-  std::string_view digits = text::trim(text);
-  std::int64_t pid = 0;
-  auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), pid);
-  if (error == std::errc{} && end == digits.data() + digits.size() && pid > 0)
-    found.pid = static_cast<std::uint64_t>(pid);
+  const auto pid = text::parseNumber<std::int64_t>(text::trim(text));
+  if (pid && *pid > 0) found.pid = static_cast<std::uint64_t>(*pid);
   return found;
 }
 

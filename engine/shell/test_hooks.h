@@ -1,11 +1,11 @@
 // Variables with which tests bring about what otherwise takes minutes or a broken machine.
 #pragma once
 
-#include <charconv>
 #include <cstdint>
 #include <string_view>
 
 #include "engine/base/env.h"
+#include "engine/base/number.h"
 #include "engine/base/text.h"
 
 namespace tarv::shell::testHooks {
@@ -17,11 +17,8 @@ inline bool isSet(std::string_view name) {
 
 // A time that tests make shorter.
 inline std::int64_t milliseconds(std::string_view name, std::int64_t least, std::int64_t usual) {
-  std::string_view text = env::get(name).value_or("");
-  std::int64_t value = 0;
-  auto read = std::from_chars(text.data(), text.data() + text.size(), value);
-  bool valid = read.ec == std::errc() && read.ptr == text.data() + text.size();
-  return valid && value >= least && value <= usual ? value : usual;
+  const auto value = text::parseNumber<std::int64_t>(env::get(name).value_or(""));
+  return value && *value >= least && *value <= usual ? *value : usual;
 }
 
 }  // namespace tarv::shell::testHooks

@@ -2,9 +2,8 @@
 
 #include <fmt/format.h>
 
-#include <charconv>
-
 #include "engine/base/display_text.h"
+#include "engine/base/number.h"
 #include "engine/base/text.h"
 #include "engine/shell/replay_text.h"
 
@@ -17,12 +16,9 @@ constexpr std::string_view letters = "TMLP";
 
 std::optional<Record> parseRecord(std::string_view id) {
   const std::size_t letter = id.empty() ? letters.npos : letters.find(text::toUpper(id[0]));
-  Record record;
   if (letter == letters.npos) return std::nullopt;
-  const auto [end, error] = std::from_chars(id.data() + 1, id.data() + id.size(), record.number);
-  if (error != std::errc() || end != id.data() + id.size() || record.number == 0) return std::nullopt;
-  record.kind = static_cast<RecordKind>(letter);
-  return record;
+  const auto number = text::parseNumber<std::uint64_t>(id.substr(1)).value_or(0);
+  return number == 0 ? std::nullopt : std::optional(Record{static_cast<RecordKind>(letter), number});
 }
 
 std::string recordName(const Record& record) {
