@@ -1,5 +1,6 @@
 #include "engine/net/url.h"
 
+#include "engine/base/number.h"
 #include "engine/base/text.h"
 
 namespace tarv::net {
@@ -7,16 +8,6 @@ namespace {
 
 bool isDigits(std::string_view text) {
   return !text.empty() && text.find_first_not_of("0123456789") == std::string_view::npos;
-}
-
-std::optional<std::uint16_t> parsePort(std::string_view text) {
-  if (!isDigits(text)) return std::nullopt;
-  std::uint32_t port = 0;
-  for (const char digit : text) {
-    port = port * 10 + (digit - '0');
-    if (port > 65535) return std::nullopt;
-  }
-  return static_cast<std::uint16_t>(port);
 }
 
 // Between "://" and the path; nothing without "://".
@@ -97,7 +88,7 @@ std::optional<UrlParts> parseUrlParts(std::string_view url) {
     host = authority->substr(0, colon);
     if (hasPort) port = authority->substr(colon + 1);
   }
-  const auto number = hasPort ? parsePort(port) : std::uint16_t(encrypted ? 443 : 80);
+  const auto number = hasPort ? text::parseNumber<std::uint16_t>(port) : std::uint16_t(encrypted ? 443 : 80);
   if (host.empty() || !number) return std::nullopt;
   parts.host = host;
   parts.port = *number;
@@ -134,7 +125,7 @@ std::optional<std::array<std::uint8_t, 4>> parseIpv4(std::string_view host) {
   for (std::size_t i = 0; i < octets.size(); ++i) {
     const auto dot = host.find('.');
     const auto label = host.substr(0, dot);
-    const auto value = label.size() <= 3 ? parsePort(label) : std::nullopt;
+    const auto value = label.size() <= 3 ? text::parseNumber<std::uint16_t>(label) : std::nullopt;
     if (!value || *value > 255 || (dot == std::string_view::npos) != (i == 3)) return std::nullopt;
     octets[i] = static_cast<std::uint8_t>(*value);
     if (i < 3) host.remove_prefix(dot + 1);
@@ -153,7 +144,7 @@ EndpointUrl parseEndpointUrl(std::string_view url) {
   if (authority->find('@') != std::string_view::npos) return EndpointUrl::hasCredentials;
   const auto [host, port] = splitPort(*authority);
   if (!port) return EndpointUrl::noPort;
-  if (!parsePort(*port) || host.empty()) return EndpointUrl::invalidUrl;
+  if (!text::parseNumber<std::uint16_t>(*port) || host.empty()) return EndpointUrl::invalidUrl;
   return isLoopbackHost(percentDecode(host)) ? EndpointUrl::accepted : EndpointUrl::hostNotLoopback;
 }
 
@@ -190,7 +181,7 @@ bool hasBadBrackets(std::string_view url) {
   const auto end = host.find(']');
   if (end == std::string_view::npos || end == 1) return true;
   const auto rest = host.substr(end + 1);
-  return !rest.empty() && (rest[0] != ':' || !parsePort(rest.substr(1)));
+  return !rest.empty() && (rest[0] != ':' || !text::parseNumber<std::uint16_t>(rest.substr(1)));
 }
 
 std::string percentDecode(std::string_view escaped) {
