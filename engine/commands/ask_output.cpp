@@ -21,6 +21,16 @@ std::size_t lineFeedsAtStart(std::string_view text) {
   return static_cast<std::size_t>(std::ranges::count(text.substr(0, text.find_first_not_of("\r\n")), '\n'));
 }
 
+// Nobody presses keys during a one-shot run.
+void dropKeys(std::string& message) {
+  constexpr std::string_view advice = " · press Esc and ", key = " · press Esc";
+  if (const std::size_t at = message.find(advice); at != message.npos) {
+    message.replace(at, advice.size(), " · ");
+  } else if (message.ends_with(key)) {
+    message.resize(message.size() - key.size());
+  }
+}
+
 }  // namespace
 
 std::string AskOutput::ScreenText::take(std::string_view piece) {
@@ -140,7 +150,8 @@ void AskOutput::toolText(std::string_view text) {
   writeErr(setup_.errIsTerminal ? toolText_.take(text) : std::string(text));
 }
 
-void AskOutput::recovery(const ModelRecovery& recovery) {
+void AskOutput::recovery(ModelRecovery recovery) {
+  dropKeys(recovery.message);
   const std::lock_guard lock(mutex_);
   const bool told =
       lastRecovery_ && lastRecovery_->kind == recovery.kind && lastRecovery_->attempts == recovery.attempts;

@@ -49,7 +49,7 @@ class AskOutput {
   void toolText(std::string_view text);
 
   // A model call is tried again or was given up: told when there is news.
-  void recovery(const ModelRecovery& recovery);
+  void recovery(ModelRecovery recovery);
   void clearRecovery();
 
   // A whole line for --stream-events.

@@ -67,10 +67,12 @@ TEST(AskOutput, ToldOfRetriesOnce) {
             "notice] again\n");
   EXPECT_EQ(tell(Recovery::retrying, 2), "");
   EXPECT_NE(tell(Recovery::waiting, 2).find("[notice]"), std::string::npos);
+  screen.output.recovery({.attempts = 3, .message = "Blocked · press Esc and rephrase"});
+  EXPECT_NE(screen.text.find("[notice] Blocked · rephrase\n"), std::string::npos);
   EXPECT_EQ(tell(Recovery::responseInterrupted, 2).find("[notice]"), std::string::npos);
   AskResult result;
   screen.output.fill(result);
-  EXPECT_EQ(result.notices.size(), 2u);
+  EXPECT_EQ(result.notices.size(), 3u);
   EXPECT_EQ(result.recovery->kind, Recovery::responseInterrupted);
 }
 

@@ -36,6 +36,7 @@ Result<> AskSession::resume(const sessions::ResumeTarget& target) {
   } else {
     output_.progress(name + " no longer exists · this session now works in " + terminal::sanitized(here));
     folder = here;
+    (void)run_.session->setWorkspace(here);  // where it can't be kept, the next run finds out again
   }
   return {};
 }

@@ -93,7 +93,7 @@ Result<std::unique_ptr<Session>> Session::open(std::shared_ptr<SessionStore> sto
 
 Result<LoadedSession> Session::load() const {
   LoadedSession loaded = TRY(loadSession(TRY(journal_->source()), journal_->state()));
-  loaded.workspace = journal_->workspace();
+  if (loaded.workspace.empty()) loaded.workspace = journal_->workspace();
   return loaded;
 }
 
@@ -342,6 +342,11 @@ Result<> Session::setBinding(const SessionBinding& binding) {
 Result<> Session::setPermissions(const PermissionState& permissions) {
   Lock lock(mutex_);
   return set(SetKey::permissions, TRY(writePermissions(permissions)));
+}
+
+Result<> Session::setWorkspace(std::string_view folder) {
+  Lock lock(mutex_);
+  return set(SetKey::workspace, jsonString(folder));
 }
 
 Result<> Session::setTitle(std::string_view title) {

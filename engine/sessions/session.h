@@ -92,6 +92,7 @@ class Session {
   Result<> setBinding(const SessionBinding& binding);
   Result<> setPermissions(const PermissionState& permissions);
   Result<> setTitle(std::string_view title);
+  Result<> setWorkspace(std::string_view folder);  // which it works in from now on
 
   // Texts too long for the model or removed by a compaction, to be read again by name. The first kind is
   // named by its content: "result-<SHA-256>.txt". Errors: BlobTooLarge, BlobNotFound, BlobDamaged,

@@ -261,6 +261,7 @@ TEST_F(SessionTest, KeepsWhatStandsBesideTheConversation) {
   ASSERT_TRUE(session->setPermissions(permissions));
   SessionBinding binding{{{ProviderKind::custom, "mine", digest::sha256("x")}, "m"}, {"low"}, true, true};
   ASSERT_TRUE(session->setBinding(binding));
+  ASSERT_TRUE(session->setWorkspace("/moved"));
   ASSERT_TRUE(session->saveNamed("compacted-M1.txt", "turn one"));
   auto name = session->saveResult("a long output");
   ASSERT_TRUE(name);
@@ -272,6 +273,7 @@ TEST_F(SessionTest, KeepsWhatStandsBesideTheConversation) {
   auto loaded = session->load();
   ASSERT_TRUE(loaded);
   EXPECT_EQ(loaded->settings.binding, binding);
+  EXPECT_EQ(loaded->workspace, "/moved");
   EXPECT_EQ(loaded->settings.permissions, permissions);
   EXPECT_EQ(loaded->settings.title, "Fix the thing");
   EXPECT_FALSE(std::get<InterruptedTurn>(loaded->history[1]).failed);
