@@ -1,6 +1,7 @@
 #include "engine/commands/ask_result.h"
 
 #include "engine/base/clock.h"
+#include "engine/base/utf8.h"
 #include "engine/config/gateway_endpoint.h"
 #include "engine/sessions/stored_values.h"
 
@@ -66,6 +67,17 @@ std::string_view sourceOf(CredentialKind kind) {
   return {};
 }
 
+// Paths may hold any bytes, JSON may not.
+std::string replaceBadBytes(std::string_view text) {
+  std::string out;
+  for (std::size_t i = 0; i < text.size();) {
+    const auto [length, point] = utf8::decodeAt(text, i);
+    utf8::append(out, point);
+    i += length;
+  }
+  return out;
+}
+
 }  // namespace
 
 void writeTime(JsonWriter& out, std::string_view name, std::int64_t milliseconds) {
@@ -112,7 +124,8 @@ std::string writeResult(const AskResult& result, bool asEvent) {
   out.endArray();
   if (result.noticesDropped) out.member("notices_dropped", result.noticesDropped);
   out.endObject();
-  return line += '\n';
+  line += '\n';
+  return utf8::isValid(line) ? line : replaceBadBytes(line);
 }
 
 }  // namespace tarv::ask

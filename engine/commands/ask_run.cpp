@@ -201,19 +201,25 @@ SessionBinding AskRun::binding() const {
 
 // What the flags chose holds for the session's later runs too.
 Result<> AskRun::keepBinding() {
+  const std::optional<SessionBinding>& before = session_.resumed()->settings.binding;
+  SessionBinding chosen = binding();
   const std::string& model = settings_.model.model;
   const bool listed = !catalog_.loaded() ||
                       std::ranges::find(catalog_.models(), model, &ModelEntry::id) != catalog_.models().end();
   if (options_.run.model && !listed) {
     output_.line(fmt::format("tarv ask: note: --model {} is not kept for this session: {} does not list it",
                              terminal::sanitized(model), providers::providerName(settings_.model.provider)));
-    return {};
+    if (!before) return {};
+    chosen.model = before->model;
   }
-  return session_.resumed()->settings.binding == binding() ? Result<>() : session_.setBinding(binding());
+  return before == chosen ? Result<>() : session_.setBinding(chosen);
 }
 
 std::vector<std::string> AskRun::instructions(AskTools& tools) {
-  std::vector<std::string> texts{options_.system ? *options_.system : std::string(prompts::systemPrompt())};
+  const bool tiny = settings_.model.model == "apple-on-device";  // the whole prompt would leave it no room
+  std::vector<std::string> texts{options_.system ? *options_.system
+                                 : tiny ? "Answer directly. Use tools for requested changes. Stop when done."
+                                        : std::string(prompts::systemPrompt())};
   if (!settings_.projectInstructions) return texts;
   using Kind = ContextLimitKind;
   const auto limit = [&](Kind kind) { return settings_.contextLimits[static_cast<std::size_t>(kind)]; };
@@ -252,10 +258,13 @@ void AskRun::fillHost(TurnHost& host, AskTools& tools, AskResult& result) {
   host.showRecovery = [this](const ModelRecovery& recovery) { output_.recovery(recovery); };
   host.providerError = [this, &result](int status, std::string_view said,
                                        std::optional<CredentialKind> credential) -> std::string {
-    if (status != 401 || !credential) return {};
+    const bool denied = status == 401 || status == 403;
+    const std::string text =
+        providers::describeFailure(status, said, denied ? "API access denied" : "API request failed");
+    if (status != 401 || !credential) return text;
     result.authFailure = AskAuthFailure{*credential, status};
     const auto& connection = settings_.connection;
-    return fmt::format("{}. {}", providers::describeFailure(status, said, "API access denied"),
+    return fmt::format("{}. {}", text,
                        auth::adviceAfterRefusal(*credential, connection ? &*connection : nullptr));
   };
   host.runtimeContext = [this]() -> Result<std::vector<std::string>> {

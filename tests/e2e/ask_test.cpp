@@ -128,21 +128,27 @@ TEST(Ask, AnActionThatNeedsAPersonEndsTheRun) {
   EXPECT_TRUE(result.find("partial"));
 }
 
+// What a person sees who gives this answer at the terminal.
+std::string askedAtTerminal(const Tarv& tarv, std::string answer) {
+  process::RunOptions terminal;
+  terminal.arguments = {"script", "-qec", Tarv::program() + " ask --ask --prompt-permissions write",
+                        "/dev/null"};
+  terminal.folder = tarv.workspace.path();
+  terminal.environment = tarv.environment;
+  terminal.input = process::Stream::pipe;
+  terminal.inputText = std::move(answer);
+  const auto run = process::run(terminal);
+  EXPECT_TRUE(run && run->succeeded());
+  return run ? run->output : "";
+}
+
 TEST(Ask, APersonAtTheTerminalMayAgree) {
   for (const auto& [answer, content] : {std::pair{"y\n", "new"}, std::pair{"n\n", "(none)"}}) {
     ScriptedModel model({call("write_file", R"({"path":"a.txt","content":"new"})"), say("Well.")});
     Tarv tarv;
     tarv.useModel(model);
-    process::RunOptions terminal;
-    terminal.arguments = {"script", "-qec", Tarv::program() + " ask --ask --prompt-permissions write",
-                          "/dev/null"};
-    terminal.folder = tarv.workspace.path();
-    terminal.environment = tarv.environment;
-    terminal.input = process::Stream::pipe;
-    terminal.inputText = answer;
-    const auto run = process::run(terminal);
-    ASSERT_TRUE(run && run->succeeded());
-    EXPECT_THAT(run->output, HasSubstr("tarv wants to run:\r\n  write_file a.txt\r\n\r\nApprove? [y/N] "));
+    EXPECT_THAT(askedAtTerminal(tarv, answer),
+                HasSubstr("tarv wants to run:\r\n  write_file a.txt\r\n\r\nApprove? [y/N] "));
     EXPECT_EQ(tarv.workspace.read("a.txt"), content);
   }
 }
@@ -152,14 +158,7 @@ TEST(Ask, APersonAgreesToTheWholeCommand) {
   ScriptedModel model({call("shell", R"({"action":"run","command":")" + command + R"("})"), say("Well.")});
   Tarv tarv;
   tarv.useModel(model);
-  process::RunOptions terminal;
-  terminal.arguments = {"script", "-qec", Tarv::program() + " ask --ask --prompt-permissions go",
-                        "/dev/null"};
-  terminal.folder = tarv.workspace.path();
-  terminal.environment = tarv.environment;
-  terminal.input = process::Stream::pipe;
-  terminal.inputText = "n\n";
-  EXPECT_THAT(process::run(terminal)->output, HasSubstr("aaa; touch hidden \\x1b[2K\r\n"));
+  EXPECT_THAT(askedAtTerminal(tarv, "n\n"), HasSubstr("aaa; touch hidden \\x1b[2K\r\n"));
 }
 
 TEST(Ask, GoesOnWithTheLastSession) {
@@ -272,6 +271,10 @@ TEST(Ask, ProvidersThatFailAreToldOfAndTriedAgain) {
        "",
        "tarv ask: API access denied · HTTP 401 · bad key. tarv sends it no key: set the connection's auth in "
        "~/.tarv/settings.json.\n"},
+      {{failure(413, R"({"error":{"message":"too much"}})")},
+       1,
+       "",
+       "tarv ask: API request failed · HTTP 413 · too much\n"},
       {{say("Half").cut(), say("Whole.")}, 0, "Whole.\n", "[notice] Connection lost · retrying"},
       {{silence(), say("Late.")}, 0, "Late.\n", "[notice] "},
   };
@@ -318,6 +321,8 @@ TEST(Ask, ImagesGoWithThePrompt) {
   EXPECT_EQ(missing.status, 1);
   EXPECT_EQ(missing.errors, "tarv ask: failed to attach image \"none.png\": image file not found\n");
   EXPECT_EQ(text(parsed(missing.output), "error"), "FileNotFound: none.png");
+  EXPECT_EQ(text(parsed(tarv.run({"ask", "--json", "--image", "\xff.png", "what?"}).output), "error"),
+            "FileNotFound: \ufffd.png");
   tarv.workspace.write("text.png", "text");
   EXPECT_THAT(tarv.run({"ask", "--image", "text.png", "what?"}).errors, HasSubstr("unsupported image type"));
 }
