@@ -14,9 +14,6 @@ constexpr std::size_t none = std::string_view::npos;
 bool isBlank(char c) {
   return c == ' ' || c == '\t' || c == '\n' || c == '\r';
 }
-bool isDigit(char c) {
-  return c >= '0' && c <= '9';
-}
 
 std::size_t skipBlanks(std::string_view text, std::size_t at) {
   while (at < text.size() && isBlank(text[at])) ++at;
@@ -43,7 +40,7 @@ std::size_t endOfString(std::string_view text, std::size_t at) {
 
 std::size_t endOfDigits(std::string_view text, std::size_t at) {
   std::size_t start = at;
-  while (at < text.size() && isDigit(text[at])) ++at;
+  while (at < text.size() && text::isDigit(text[at])) ++at;
   return at == start ? none : at;
 }
 
@@ -88,7 +85,7 @@ std::optional<std::uint64_t> plainNumber(std::string_view raw) {
   if (raw.empty() || raw.size() > 19 || (raw.size() > 1 && raw[0] == '0')) return std::nullopt;
   std::uint64_t value = 0;
   for (char c : raw) {
-    if (!isDigit(c)) return std::nullopt;
+    if (!text::isDigit(c)) return std::nullopt;
     value = value * 10 + static_cast<std::uint64_t>(c - '0');
   }
   return value;
@@ -146,7 +143,7 @@ std::optional<std::uint64_t> parseU64Number(std::string_view raw) {
   raw = text::trim(raw);
   if (auto plain = plainNumber(raw)) return plain;
   if (raw == "-0") return 0;
-  if (raw.empty() || !isDigit(raw[0]) || endOfNumber(raw, 0) != raw.size()) return std::nullopt;
+  if (raw.empty() || !text::isDigit(raw[0]) || endOfNumber(raw, 0) != raw.size()) return std::nullopt;
 
   // The digits without their point, and how many of them stand before it.
   std::string digits;

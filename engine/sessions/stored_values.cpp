@@ -225,13 +225,7 @@ constexpr UsageMember usageMembers[] = {{"input_tokens", &TokenUsage::input},
 std::string writeUsage(const TokenUsage& usage) {
   std::string out;
   JsonWriter writer(out);
-  writer.beginObject();
-  for (const UsageMember& member : usageMembers) {
-    writer.key(member.name);
-    const auto& count = usage.*member.count;
-    count ? writer.value(*count) : writer.null();
-  }
-  writer.endObject();
+  tarv::writeUsage(writer, usage, UsageForm::log);
   return out;
 }
 
