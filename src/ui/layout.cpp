@@ -66,6 +66,7 @@ class Flex {
     collect();
     break_lines();
     for (const Line& line : lines_) resolve_main(line);
+    if (!space_main_.exact) size_main_ = std::max(size_main_, least_main());
     resolve_cross();
     if (place) place_all();
     return main_.x ? Size{size_main_ + main_.frame(style_), size_cross_ + cross_.frame(style_)}
@@ -182,6 +183,17 @@ class Flex {
       }
       if (settled) return;
     }
+  }
+
+  // What the lines take after they shrank: a box is no smaller, whatever room there is.
+  float least_main() {
+    float longest = 0;
+    for (const Line& line : lines_) {
+      float length = style_.gap * static_cast<float>(line.count - 1);
+      for (const Item& item : items_of(line)) length += item.main + item.margin_main;
+      longest = std::max(longest, length);
+    }
+    return longest;
   }
 
   void resolve_cross() {
@@ -349,7 +361,8 @@ class Flex {
 
 Size measure_content(Node& node, Space width, Space height, Window& window) {
   const float frame_x = Axis{true}.frame(node.layout), frame_y = Axis{false}.frame(node.layout);
-  const Size size = node.content->measure({width.value - frame_x, height.value - frame_y}, window);
+  const Size size = node.content->measure(
+      {std::max(0.0F, width.value - frame_x), std::max(0.0F, height.value - frame_y)}, window);
   return {size.width + frame_x, size.height + frame_y};
 }
 

@@ -44,6 +44,13 @@ const Case cases[] = {
            .child(Box("b").width(300).min_width(0.0F));
      },
      {{"a", {0, 0, 200, 300}}, {"b", {200, 0, 200, 300}}}},
+    {"a row in a row keeps room for its words",
+     [] {
+       Box inner("inner");
+       inner.row().gap(10).child(words("x", "b aaaaaaaaaaaaaaaaaaaa")).child(Box("y").width(50).fixed());
+       return root().row().child(inner).child(Box("b").width(1000).min_width(220.0F));
+     },
+     {{"inner", {0, 0, 180, 300}}, {"x", {0, 0, 120, 300}}, {"y", {130, 0, 50, 300}}}},
     {"a text wraps in the width that is left and the row grows with it",
      [] {
        return root()

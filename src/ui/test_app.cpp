@@ -48,7 +48,8 @@ class PlainText : public TextSystem {
     for (std::size_t start = 0; start <= text.size();) {
       const std::size_t end = std::min(text.find('\n', start), text.size());
       while (end - start > most) {
-        const std::size_t blank = text.rfind(' ', start + most);
+        const std::size_t blank = width > 0 ? text.rfind(' ', start + most) : text.find(' ', start);
+        if (width <= 0 && blank >= end) break;
         const std::size_t cut = blank == text.npos || blank < start ? start + most : blank + 1;
         add(start, cut);
         start = cut;

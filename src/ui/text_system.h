@@ -58,7 +58,7 @@ class TextSystem {
   virtual void add_fonts(const std::vector<std::string>& paths) = 0;
   // One line; a line break ends nothing and shows nothing.
   virtual Line shape_line(std::string_view text, const Font& font, std::span<const TextRun> runs = {}) = 0;
-  // The text in lines no wider than `width`; at least one.
+  // The text in lines no wider than `width`; at least one. With a width of 0 each word has a line of its own.
   virtual std::vector<Line> shape_text(std::string_view text, const Font& font, std::span<const TextRun> runs,
                                        float width) = 0;
   // The starts of the text's grapheme clusters or word segments, and its end.

@@ -209,7 +209,9 @@ class QtText : public Faces {
     QTextLayout layout(string, qt_font(font));
     QTextOption option;
     option.setUseDesignMetrics(true);
-    option.setWrapMode(width < 0 ? QTextOption::NoWrap : QTextOption::WrapAtWordBoundaryOrAnywhere);
+    option.setWrapMode(width < 0    ? QTextOption::NoWrap
+                       : width == 0 ? QTextOption::WordWrap
+                                    : QTextOption::WrapAtWordBoundaryOrAnywhere);
     layout.setTextOption(option);
     QList<QTextLayout::FormatRange> formats;
     std::vector<int> ends{0};
@@ -307,7 +309,7 @@ class QtText : public Faces {
         }
         if (line_->width + visible > width + 0.01F) {
           if (at > from) return at;
-          if (!parts.empty() && visible > width) return add_split(text, at, parts, width);
+          if (!parts.empty() && visible > width && width > 0) return add_split(text, at, parts, width);
         }
         for (const auto& [shaped, run] : parts) add(*shaped, run, at - from), at += shaped->length;
       }
