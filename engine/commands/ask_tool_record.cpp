@@ -20,6 +20,46 @@ constexpr std::size_t longestText = 4096;
 constexpr std::size_t longestQuestion = 256;
 constexpr std::size_t deepest = 64;
 
+// Where a value ends that begins at `start`, behind this quote if there is one.
+std::size_t endOfValue(std::string_view text, std::size_t start, std::string_view quote) {
+  if (quote.empty()) return std::min(text.find_first_of(" \t\r\n\"',;\\]}", start), text.size());
+  const std::string_view escape = std::string_view("\\\\").substr(0, quote.size());
+  std::size_t at = start;
+  while (at < text.size() && text[at] != '\n' && !text.substr(at).starts_with(quote))
+    at += text.substr(at).starts_with(escape) ? 2 * escape.size() : 1;
+  return std::min(at, text.size());
+}
+
+// As settings files and logs have them: api_key: x, token = "x". Counts of tokens are no secrets.
+std::string maskAssignments(std::string_view text) {
+  constexpr std::string_view masked = "[redacted]";
+  std::string out;
+  std::size_t done = 0;
+  for (std::size_t at = text.find_first_of("=:"); at < text.size(); at = text.find_first_of("=:", at + 1)) {
+    std::string_view name = text.substr(done, at - done);
+    name = name.substr(0, name.find_last_not_of(" \t") + 1);
+    const auto isNamePart = [](char c) { return text::isWordChar(c) || c == '-' || c == '.'; };
+    name = name.substr(static_cast<std::size_t>(
+        std::ranges::find_if_not(name.rbegin(), name.rend(), isNamePart).base() - name.begin()));
+    std::size_t start = text.find_first_not_of(" \t", at + 1);
+    if (start == text.npos) break;
+    if (!redact::isSecretName(name)) continue;
+    const std::string_view rest = text.substr(start);
+    const std::size_t quoted = rest.starts_with("\\\"") ? 2 : rest[0] == '"' || rest[0] == '\'' ? 1 : 0;
+    start += quoted;
+    const std::size_t end = endOfValue(text, start, rest.substr(0, quoted));
+    const std::string_view value = text.substr(start, end - start);
+    const bool isCount = name.size() >= 6 && text::equalsIgnoreCase(name.substr(name.size() - 6), "tokens") &&
+                         value.find_first_not_of("0123456789") == value.npos;
+    if (value.empty() || isCount || text::equalsIgnoreCase(text.substr(start, masked.size()), masked))
+      continue;
+    out.append(text, done, start - done).append(masked);
+    done = end;
+    at = end - 1;
+  }
+  return out.append(text, done);
+}
+
 std::string_view cut(std::string_view text, std::size_t limit) {
   return text.substr(0, utf8::prefixLenAtBoundary(text, limit));
 }
@@ -29,20 +69,36 @@ std::optional<json::Value> readObject(std::string_view text) {
   return value && value->object() ? std::optional(std::move(*value)) : std::nullopt;
 }
 
-void shortenTexts(json::Value& value) {
+void changeTexts(json::Value& value, const auto& change) {
   if (std::string* text = value.string()) {
-    const std::size_t kept = cut(*text, longestText).size();
-    if (kept < text->size())
-      *text = fmt::format("{}…[{} more bytes]", text->substr(0, kept), text->size() - kept);
+    change(*text);
   } else if (json::Array* items = value.array()) {
-    for (json::Value& item : *items) shortenTexts(item);
+    for (json::Value& item : *items) changeTexts(item, change);
   } else if (json::Object* members = value.object()) {
-    for (json::Member& member : *members) shortenTexts(member.value);
+    for (json::Member& member : *members) changeTexts(member.value, change);
   }
 }
 
+void maskText(std::string& text) {
+  text = maskAssignments(text);
+}
+
+void shortenText(std::string& text) {
+  maskText(text);
+  const std::size_t kept = cut(text, longestText).size();
+  if (kept < text.size()) text = fmt::format("{}…[{} more bytes]", text.substr(0, kept), text.size() - kept);
+}
+
+// What a command's record says, masked.
+std::string recordText(std::string_view record) {
+  auto value = readObject(redact::redactSecrets(record));
+  if (!value) return {};
+  changeTexts(*value, maskText);
+  return json::toText(*value);
+}
+
 AskToolCall::Result previewOf(const std::string& output) {
-  const std::string masked = text::toValidUtf8(redact::redactSecrets(output));
+  const std::string masked = text::toValidUtf8(maskAssignments(redact::redactSecrets(output)));
   const std::string_view kept = cut(masked, longestText);
   return {std::string(kept), output.size(), kept.size() < masked.size()};
 }
@@ -123,7 +179,7 @@ std::optional<std::string> argumentsPreview(const ToolCall& call) {
   if (!arguments) return std::nullopt;
   arguments = readObject(redact::redactToolArguments(call.name, call.arguments));
   if (!arguments) return std::nullopt;
-  shortenTexts(*arguments);
+  changeTexts(*arguments, shortenText);
   return json::toText(*arguments);
 }
 
@@ -134,7 +190,7 @@ AskToolCall recordCall(const ToolCall& call, const ToolOutput& output, ToolOutco
                      .callId = call.id,
                      .arguments = argumentsPreview(inner),
                      .result = previewOf(output.text),
-                     .commandRecord = redact::redactSecrets(output.commandRecord)};
+                     .commandRecord = recordText(output.commandRecord)};
   auto arguments = readObject(inner.arguments);
   if (arguments) arguments = tools::unwrapRequestArgs(std::move(*arguments));
   if (inner.name == "shell") {
