@@ -155,7 +155,7 @@ Result<std::string> encodeRequest(const ModelCallRequest& request, const WireOpt
   const ToolSelection tools = TRY(selectTools(request));
   const auto ids = ToolCallIdMap::build(history.messages());
   if (!ids) return fail(Error::InvalidToolCallId);
-  std::string body;
+  std::string body = emptyBody(request);
   TRY(Encoder(body, request, history.messages(), *ids).encode(options, tools));
   return body;
 }

@@ -348,7 +348,7 @@ Result<std::string> encodeRequest(const ModelCallRequest& request) {
   TRY(checkToolHistory(history.messages()));
   const ToolSelection tools = TRY(selectTools(request, true));
   const ToolCallIdMap ids = TRY(ToolCallIdMap::build(history.messages()));
-  std::string body;
+  std::string body = emptyBody(request);
   TRY(Encoder(body, request, history.messages(), ids).encode(tools));
   return body;
 }

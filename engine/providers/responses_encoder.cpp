@@ -197,7 +197,7 @@ Result<std::string> encodeRequest(const ModelCallRequest& request, const WireOpt
   const VisibleHistory history(request);
   const ToolSelection tools = TRY(selectTools(request));
 
-  std::string body;
+  std::string body = emptyBody(request);
   BodyWriter w(body);
   w.beginObject().member("model", request.model.model).member("stream", true).member("store", false);
   w.key("input").beginArray();

@@ -6,6 +6,18 @@
 
 namespace tarv::providers {
 
+std::string emptyBody(const ModelCallRequest& request) {
+  std::size_t size = 32 << 10;  // instructions and tools
+  for (const ModelMessage& message : request.messages) {
+    size += message.text.size() + 256;
+    for (const ToolCall& call : message.calls) size += call.arguments.size() + 256;
+  }
+  std::string body;
+  // Blocks of few sizes are used again by the next request.
+  body.reserve(std::bit_ceil(size + size / 8) - 1);
+  return body;
+}
+
 void BodyWriter::encoded(std::string_view prefix, std::string_view base64) {
   raw("\"");
   body_.reserve(body_.size() + prefix.size() + base64.size() + 64);

@@ -21,6 +21,9 @@ struct WireOptions {
   OutputLimitField outputLimit = OutputLimitField::maxTokens;
 };
 
+// An empty body with room for the texts of the request: a long conversation is written without moving it.
+std::string emptyBody(const ModelCallRequest& request);
+
 // A JSON writer that keeps bodies with images from being built twice.
 class BodyWriter : public json::JsonWriter {
  public:
