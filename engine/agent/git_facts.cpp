@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/base/files.h"
+#include "engine/base/git_config.h"
 #include "engine/base/text.h"
 
 namespace tarv::gitfacts {
@@ -20,18 +21,6 @@ std::optional<std::string> readTrimmed(const std::string& path, std::size_t limi
 
 std::string joined(const std::string& folder, std::string_view path) {
   return path.starts_with('/') ? std::string(path) : folder + '/' + std::string(path);
-}
-
-// A linked worktree has a file in place of the folder.
-std::optional<std::string> gitFolder(const std::string& workspace) {
-  const std::string entry = workspace + "/.git";
-  const auto info = fs::statPath(fs::here, entry);
-  if (!info) return std::nullopt;
-  if (info->isFolder()) return entry;
-  const auto content = info->isFile() ? readTrimmed(entry) : std::nullopt;
-  if (!content || !content->starts_with("gitdir:")) return std::nullopt;
-  const std::string_view target = text::trim(std::string_view(*content).substr(7));
-  return target.empty() ? std::nullopt : std::optional(joined(workspace, target));
 }
 
 std::optional<std::string> branchOf(std::string_view head) {
@@ -58,19 +47,13 @@ std::optional<Facts::Remote> parseGithubUrl(std::string_view url) {
 }
 
 std::optional<Facts::Remote> readRemote(const std::string& commonFolder) {
-  const auto config = fs::readFile(fs::here, commonFolder + "/config", {.limit = largerFile});
+  const auto text = fs::readFile(fs::here, commonFolder + "/config", {.limit = largerFile});
+  const auto config = text ? gitConfig::parse(*text) : fail(Error::FileNotFound);
   if (!config) return std::nullopt;
-  bool inOrigin = false;
-  for (std::string_view rest = *config; !rest.empty();) {
-    const std::string_view line = text::trim(text::next(rest, '\n'));
-    if (line.starts_with('[')) {
-      inOrigin = line == "[remote \"origin\"]";
-    } else if (inOrigin && line.starts_with("url")) {
-      const std::string_view value = text::trim(line.substr(3));
-      if (value.starts_with('=')) return parseGithubUrl(text::trim(value.substr(1)));
-    }
-  }
-  return std::nullopt;
+  const auto url = std::ranges::find_if(*config, [](const GitConfigEntry& entry) {
+    return entry.section == "remote" && entry.subsection == "origin" && entry.key == "url" && entry.value;
+  });
+  return url == config->end() ? std::nullopt : parseGithubUrl(*url->value);
 }
 
 std::uint32_t number(std::string_view bytes, std::size_t at) {
@@ -125,15 +108,15 @@ bool isDirty(const std::string& workspace, const std::string& folder, const auto
 Facts read(const std::string& workspace, std::chrono::milliseconds budget) {
   const auto end = std::chrono::steady_clock::now() + budget;
   const auto inTime = [end] { return std::chrono::steady_clock::now() < end; };
-  const auto folder = gitFolder(workspace);
-  if (!folder || !inTime()) return {};
-  const auto head = readTrimmed(*folder + "/HEAD");
+  const auto found = git::checkRepositoryAt(workspace);
+  if (!found || !*found || !inTime()) return {};
+  const git::RepositoryLocation& repository = **found;
+  const auto head = readTrimmed(repository.gitFolder + "/HEAD");
   if (!head || !inTime()) return {};
 
   Facts facts{.branch = branchOf(*head)};
-  const std::string common = readTrimmed(*folder + "/commondir").value_or("");
-  if (inTime()) facts.github = readRemote(common.empty() ? *folder : joined(*folder, common));
-  facts.dirty = inTime() && isDirty(workspace, *folder, inTime);
+  if (inTime()) facts.github = readRemote(repository.commonFolder);
+  facts.dirty = inTime() && isDirty(workspace, repository.gitFolder, inTime);
   return facts;
 }
 

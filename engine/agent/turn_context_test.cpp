@@ -16,11 +16,18 @@ void put(const TestFolder& folder, const std::string& name, std::string_view tex
   folder.write(name, text);
 }
 
+// What git itself takes for a repository.
+void makeRepository(const TestFolder& folder, const std::string& name, std::string_view head) {
+  put(folder, name + "/.git/HEAD", head);
+  put(folder, name + "/.git/objects/info/packs", "");
+  put(folder, name + "/.git/refs/heads/main", "");
+}
+
 TEST(GitFacts, ComeFromTheFilesOfACheckout) {
   TestFolder folder;
   EXPECT_FALSE(gitfacts::read(folder.path()).branch);
 
-  put(folder, "main/.git/HEAD", "ref: refs/heads/topic/one\n");
+  makeRepository(folder, "main", "ref: refs/heads/topic/one\n");
   put(folder, "main/.git/config", "[core]\n[remote \"origin\"]\n\turl = git@github.com:us/it.git\n");
   gitfacts::Facts facts = gitfacts::read(folder.path("main"));
   EXPECT_EQ(facts.branch, "topic/one");
@@ -30,7 +37,7 @@ TEST(GitFacts, ComeFromTheFilesOfACheckout) {
 
   // A linked worktree: its own HEAD and marks, the main one's configuration.
   put(folder, "side/.git", "gitdir: ../main/.git/worktrees/side\n");
-  put(folder, "main/.git/worktrees/side/HEAD", "0123456789abcdef0123\n");
+  put(folder, "main/.git/worktrees/side/HEAD", "0123456789abcdef0123456789abcdef01234567\n");
   put(folder, "main/.git/worktrees/side/commondir", "../..\n");
   put(folder, "main/.git/worktrees/side/MERGE_HEAD", "");
   facts = gitfacts::read(folder.path("side"));
@@ -41,7 +48,7 @@ TEST(GitFacts, ComeFromTheFilesOfACheckout) {
 
 TEST(TurnContext, SaysWhereTheModelWorks) {
   TestFolder folder;
-  put(folder, "a&b/.git/HEAD", "ref: refs/heads/main");
+  makeRepository(folder, "a&b", "ref: refs/heads/main");
   const auto texts = turnContext::runtimeContext({.workspace = folder.path("a&b"),
                                                   .model = SessionBinding{.model = {.model = "m<1>"}},
                                                   .addedFolders = {"/srv/more"},
