@@ -72,6 +72,7 @@ Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
         meter_.reported(reply.usage.input);
         images_.accepted();
         partial_.clear();
+        noteServedTier(reply);
         return Answer{std::move(reply), std::move(end.begunCalls)};
       }
     }
@@ -86,6 +87,15 @@ Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
           {.kind = AssistantOutput::Kind::restarted, .text = "\n\n↻ Restarted the answer\n\n"});
     }
   }
+}
+
+void ModelCaller::noteServedTier(const ModelReply& reply) {
+  if (!turn_.options.ultrafast || reply.tier == ServiceTier::ultrafast) return;
+  if (std::exchange(slowerTierTold_, true)) return;
+  turn::sayOperational(
+      turn_,
+      "Ultrafast was requested, but Gateway did not confirm it was served; this response may "
+      "have used a standard or lower tier.");
 }
 
 // The client was told of calls that will never run.

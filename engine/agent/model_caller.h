@@ -43,6 +43,7 @@ class ModelCaller {
   Result<MaybeEnding> onForeignReply(ModelReply& reply, bool& usable);
   Result<MaybeEnding> checkCalls(ModelReply& reply);
   bool readsForeignTexts() const;
+  void noteServedTier(const ModelReply& reply);
 
   MaybeEnding measure(const ModelCallRequest& request);
   Result<bool> renewCredential(const ProviderFailure& failure);
@@ -65,6 +66,7 @@ class ModelCaller {
   bool languageRetried_ = false;
   bool limitRefused_ = false;
   int unreadableCalls_ = 0;
+  bool slowerTierTold_ = false;
 };
 
 namespace turn {
