@@ -306,6 +306,8 @@ Result<> AskRun::finish(AskResult& result, AskTools& tools, TurnResult turn) {
     tools.calls().endOpen(refused ? ToolOutcome::denied : ToolOutcome::failed, errorName(error));
     result.exitCode = commands::failed;
     result.error = errorName(error);
+    if (error == Error::ConfiguredCommandAuthFailed)
+      result.authFailure = AskAuthFailure{.kind = CredentialKind::configured, .unauthorized = false};
     if (turn.error && turn.message.empty() && !refused && error != Error::Cancelled) {
       const auto cause = providers::describeConfigError(
           error, [this](const ConfiguredProvider& connection) { return tokens_.failure(connection); });

@@ -206,11 +206,19 @@ TEST(Ask, ACutAnswerGoesOnWhereItStopped) {
 }
 
 TEST(Ask, WithoutASignInItSaysWhatToDo) {
-  const Tarv tarv;
+  Tarv tarv;
   const Ended ended = tarv.run({"ask", "hello"});
   EXPECT_EQ(ended.status, 1);
   EXPECT_THAT(ended.errors, StartsWith("tarv ask: tarv needs access to Quorvel AI Gateway. Run tarv login"));
   EXPECT_EQ(text(parsed(tarv.run({"ask", "--json", "hello"}).output), "error"), "StartupCredentialMissing");
+
+  const json::Object signIn{{"type", "command"}, {"command", json::Array{"/bin/false"}}};
+  tarv.set("providers", json::Object{{"mine", json::Object{{"protocol", "openai-responses"},
+                                                           {"base_url", "http://127.0.0.1:9"},
+                                                           {"auth", signIn}}}});
+  EXPECT_THAT(
+      tarv.run({"ask", "--json", "--provider", "mine", "--model", "m", "hello"}).output,
+      HasSubstr(R"("auth_failure":{"source":"configured provider","reason":"credential_refresh_failed"})"));
 }
 
 TEST(Ask, AProviderThatStaysAwayEndsTheRun) {
