@@ -86,6 +86,8 @@ std::string turn::rejectionText(const ProviderFailure& failure, std::string_view
         "Provider rejected the prompt as too large. Latest local tool evidence remains in session "
         "history/result handles; no local tool actions were replayed.";
   }
+  if (providers::isContextOverflow(failure))
+    text += "\n└ Start a new session, or choose a model with a larger context window.";
   return text;
 }
 

@@ -144,6 +144,8 @@ TEST(Turn, EndsWithASentenceWhereNothingHelps) {
       {test::failure(401, R"({"error":{"message":"Bad key"}})"), "http_error",
        "API access denied · HTTP 401"},
       {test::failure(429, R"({"error":{"code":"insufficient_quota"}})"), "http_error", "insufficient_quota"},
+      {test::failure(400, R"({"error":{"message":"Your prompt is too long."}})"), "http_error",
+       "\n└ Start a new session"},
       {test::failure(413, R"({"error":{"message":"Too long"}})"), "http_error",
        "API request failed · HTTP 413 · Too long\n"},
       {test::say("Hm").raw("data: {\"type\":\"response.completed\",\"response\":7}\n\n"), "provider_error",
