@@ -123,21 +123,22 @@ Result<> ToolRunner::keep(const PlannedCall& call, CallOutcome outcome, ToolRoun
 
 // What was known before the round ended is kept; the rest is told as not run.
 void ToolRunner::closeOpenCalls(ToolRound& round) {
-  const bool denied = round.error == Error::NonInteractivePermissionRequired;
-  const auto ended = [&](const PlannedCall& call) {
-    if (round.error == Error::Cancelled) return toolCalls::cancelled(call);
-    return CallOutcome::notRun(std::string(errorName(*round.error)),
-                               denied ? ToolOutcome::denied : ToolOutcome::failed,
-                               denied ? "Denied" : "Failed");
+  const auto known = [&round](const PlannedCall& call) -> std::optional<CallOutcome> {
+    if (call.call.providerExecuted) return providerOutcome(call.call);
+    if (call.answer || round.error != Error::NonInteractivePermissionRequired) return call.answer;
+    // Whoever goes on with the session has to know what was wanted.
+    return CallOutcome::notRun(
+        "Not executed: an action of this step needs the user's approval, and nobody could be asked.",
+        ToolOutcome::denied, "Denied");
   };
   for (; ended_ < calls_.size(); ++ended_) {
     const PlannedCall& call = calls_[ended_];
-    if (call.call.providerExecuted)
-      (void)keep(call, providerOutcome(call.call), round);
-    else if (call.answer)
-      (void)keep(call, *call.answer, round);
+    if (auto outcome = known(call))
+      (void)keep(call, std::move(*outcome), round);
+    else if (round.error == Error::Cancelled)
+      tellEnd(call, toolCalls::cancelled(call));
     else
-      tellEnd(call, ended(call));
+      tellEnd(call, CallOutcome::notRun(std::string(errorName(*round.error)), ToolOutcome::failed, "Failed"));
   }
 }
 

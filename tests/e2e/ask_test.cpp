@@ -119,6 +119,8 @@ TEST(Ask, AnActionThatNeedsAPersonEndsTheRun) {
     EXPECT_EQ(ended.status, 1);
     EXPECT_EQ(tarv.workspace.read("a.txt"), "(none)");
     EXPECT_EQ(model.requests().size(), 1u);
+    EXPECT_EQ(tarv.run({"ask", "--resume", "last", "--full-access", "go on"}).output, "Done.\n");
+    EXPECT_THAT(model.request(1).toolResult(), HasSubstr("needs the user's approval"));
     return ended;
   };
   EXPECT_THAT(run({"--ask"}).errors, StartsWith(noPermission));
