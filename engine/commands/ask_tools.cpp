@@ -28,6 +28,12 @@ std::vector<ToolDef> toolsOf(const AskSession& session) {
   return tools;
 }
 
+// The user's answers in earlier runs of the session. This run adds none: a terminal only agrees to one call.
+PermissionState storedDecisions(const AskSession& session) {
+  const sessions::LoadedSession* resumed = session.resumed();
+  return resumed ? resumed->settings.permissions.value_or(PermissionState{}) : PermissionState{};
+}
+
 // What a person agrees to: a command whole, with where it runs, and nothing that steers the terminal.
 std::string actionOf(const ApprovalRequest& request) {
   if (!request.title.starts_with("shell.run ")) return terminal::sanitized(request.title);
@@ -78,6 +84,7 @@ AskTools::State::State(const Setup& setup)
                    .addedFolders = setup.addedFolders,
                    .tools = tools,
                    .readOnly = env::get("TARV_READ_ONLY") == "1",
+                   .stored = storedDecisions(setup.session),
                    .ask = [this](const ApprovalRequest& request, const ToolCall&) { return ask(request); }}) {
   for (const ToolDef& tool : tools) {
     if (!permissions.neverAllows(tool.name(), settings.permissionMode)) offered.push_back(tool);

@@ -13,6 +13,7 @@
 #include "engine/permissions/file_scope.h"
 #include "engine/permissions/judge_by_mode.h"
 #include "engine/permissions/review_texts.h"
+#include "engine/permissions/stored_decisions.h"
 #include "engine/tools/arguments.h"
 #include "engine/tools/call_titles.h"
 #include "engine/tools/failure_text.h"
@@ -67,6 +68,7 @@ struct SessionPermissions::Question {
   bool forReview = false;            // the safety review would have decided it
   std::vector<SessionGrant> scopes;  // of "for this session"
   std::string coverage;              // of the scopes, where that is more than was asked; a sentence
+  std::optional<permissions::ActionIdentity> action;  // under which an answer for the session is stored
   std::function<ApprovalRequest()> describe;
 };
 
@@ -78,7 +80,8 @@ PermissionSetup SessionPermissions::completed(PermissionSetup setup) {
   return setup;
 }
 
-SessionPermissions::SessionPermissions(PermissionSetup setup) : setup_(completed(std::move(setup))) {
+SessionPermissions::SessionPermissions(PermissionSetup setup)
+    : setup_(completed(std::move(setup))), stored_(setup_.stored) {
   if (!setup_.workspace.empty()) writable_.push_back(setup_.workspace);
   writable_.insert(writable_.end(), setup_.addedFolders.begin(), setup_.addedFolders.end());
 }
@@ -106,6 +109,24 @@ bool SessionPermissions::granted(const Question& question) const {
     return grant.pattern == question.subject ||
            (!question.exactly && permissions::folderGrantCovers(grant.pattern, question.subject));
   });
+}
+
+std::optional<RuleAction> SessionPermissions::storedDecision(
+    const permissions::ActionIdentity& action) const {
+  std::lock_guard lock(mutex_);
+  const StoredPermission* found = permissions::findDecision(stored_, action);
+  if (!found) return std::nullopt;
+  return found->deny ? RuleAction::deny : RuleAction::allow;
+}
+
+void SessionPermissions::store(const permissions::ActionIdentity& action, std::string_view display) {
+  PermissionState state;
+  {
+    std::lock_guard lock(mutex_);
+    if (!permissions::addAllowed(stored_, action, display)) return;
+    state = stored_;
+  }
+  setup_.store(state);
 }
 
 Result<PermissionDecision> SessionPermissions::settle(const Question& question, const ToolCall& call) {
@@ -140,6 +161,7 @@ Result<PermissionDecision> SessionPermissions::settle(const Question& question, 
       return allow(GrantSource::interactiveOnce);
     case ApprovalAnswer::session:
       for (const SessionGrant& grant : question.scopes) remember(grant);
+      if (question.action && setup_.store) store(*question.action, request.title);
       return PermissionDecision{.outcome = PermissionOutcome::always,
                                 .source = GrantSource::interactiveAlways,
                                 .grants = question.scopes};
@@ -178,8 +200,14 @@ Result<PermissionDecision> SessionPermissions::judgeCall(const ToolCall& call, P
   }
   auto rule = permissions::evaluateRules(setup_.rules, subject->rule);
   if (rule == RuleAction::allow && !wholeSeen) rule = RuleAction::ask;
-  if (rule == RuleAction::deny) return PermissionDecision{.outcome = PermissionOutcome::policyDenied};
+  auto action = permissions::identityOf(call, *subject, setup_.workspace);
+  const auto stored = action ? storedDecision(*action) : std::nullopt;
+  if (rule == RuleAction::deny || stored == RuleAction::deny)
+    return PermissionDecision{.outcome = PermissionOutcome::policyDenied};
   if (rule == RuleAction::allow) return allow(GrantSource::configuredRule);
+  // A rule that asks may be newer than the answer.
+  if (!rule && stored) return allow(GrantSource::sessionState);
+  if (rule) action.reset();
   if (!subject
            ->readable) {  // the tool has better words for it, but must not find a meaning where there is none
     const bool known = call.name == "shell" || !tool->needsReview;
@@ -195,6 +223,7 @@ Result<PermissionDecision> SessionPermissions::judgeCall(const ToolCall& call, P
                     .exactly = true,
                     .byRule = rule.has_value(),
                     .forReview = !rule && mode == PermissionMode::automatic,
+                    .action = std::move(action),
                     .describe = [&] { return permissions::describeApproval(call, tool, *subject); }};
   if (!subject->grant.empty()) question.scopes.push_back({question.kind, subject->grant});
   if (subject->grant == call.name)

@@ -22,6 +22,10 @@ namespace tarv {
 struct ApprovedTarget;
 struct PreparedFileMutation;
 
+namespace permissions {
+struct ActionIdentity;
+}
+
 struct HookPermissionAnswer {
   enum class Kind : std::uint8_t { allow, deny, stop, abort };
   Kind kind = Kind::allow;
@@ -30,11 +34,15 @@ struct HookPermissionAnswer {
 
 struct PermissionSetup {
   std::vector<PermissionRule> rules;
-  std::string workspace;              // absolute, without links
+  std::string workspace;  // absolute, without links
   std::vector<std::string> addedFolders;
   std::span<const ToolDef> tools;
   bool readOnly = false;   // TARV_READ_ONLY is 1: nothing may change anything, full access or not
   std::string controlDir;  // which no file tool writes; may be empty
+  PermissionState stored;  // of a resumed session
+  // Keeps with the session what the user has allowed for all of it, one action at a time: the whole state
+  // each time. Empty: it is not kept.
+  std::function<void(const PermissionState&)> store;
   // The user's hook for permission requests: it may answer in place of a person. Empty: there is none.
   std::function<std::optional<HookPermissionAnswer>(const ToolCall&, std::string_view title)> hook;
   // Puts the question to whoever answers for this session. Empty: nobody does.
@@ -65,7 +73,7 @@ class SessionPermissions {
   // From any thread, as long as this object lives.
   std::function<bool(std::string_view path)> searchFilter(PermissionMode mode) const;
 
-  // Grants end with the session. Those of an "always" are remembered before the decision is given.
+  // Grants end with this run. Those of an "always" are remembered before the decision is given.
   void remember(const SessionGrant& grant);
   std::vector<SessionGrant> grants() const;
 
@@ -78,11 +86,14 @@ class SessionPermissions {
                                          const std::function<ApprovalRequest()>& describe);
   Result<PermissionDecision> settle(const Question& question, const ToolCall& call);
   bool granted(const Question& question) const;
+  std::optional<RuleAction> storedDecision(const permissions::ActionIdentity& action) const;
+  void store(const permissions::ActionIdentity& action, std::string_view display);
 
   const PermissionSetup setup_;
   std::vector<std::string> writable_;  // the workspace and the added folders
-  mutable std::mutex mutex_;           // guards grants_
+  mutable std::mutex mutex_;           // guards grants_ and stored_
   std::vector<SessionGrant> grants_;
+  PermissionState stored_;
   std::mutex asking_;  // one question at a time: its answer may settle the next one
 };
 

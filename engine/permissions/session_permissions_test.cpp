@@ -1,5 +1,6 @@
 #include "engine/permissions/session_permissions.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include <filesystem>
@@ -8,6 +9,7 @@
 
 #include "engine/base/test_folder.h"
 #include "engine/permissions/shell_commands.h"
+#include "engine/permissions/stored_decisions.h"
 #include "engine/shell/rows.h"
 #include "engine/tools/mutation.h"
 #include "engine/tools/rows.h"
@@ -98,6 +100,51 @@ TEST_F(SessionPermissionsTest, OnceIsOnceAndARefusalIsTheUsers) {
   EXPECT_EQ(decision->reason(), DenialReason::userDenied);
   EXPECT_THAT(permissions::writeDenialResult("shell", *decision),
               testing::HasSubstr(R"("message":"Permission denied by user: use make")"));
+}
+
+TEST_F(SessionPermissionsTest, AResumedSessionKnowsEachActionThatWasAllowedAndNoOther) {
+  answerWith(ApprovalAnswer::session);
+  setup.store = [this](const PermissionState& state) { setup.stored = state; };
+  const auto fetch = [](std::string_view page) {
+    return ToolCall{.id = "1", .name = "mcp_a_fetch", .arguments = fmt::format(R"({{"page":"{}"}})", page)};
+  };
+  run("make test", askMode);
+  run("make test", askMode);
+  EXPECT_EQ(permissions().decideCall(fetch("a"), askMode)->outcome, always);
+  edit("a.txt", askMode);
+  EXPECT_EQ(setup.stored.rules.size(), 2u);
+  EXPECT_EQ(setup.stored.nextGeneration, 3u);
+
+  const auto allows = [&](const ToolCall& call, PermissionMode mode = askMode) {
+    setup.ask = nullptr;
+    return SessionPermissions(setup).decideCall(call, mode)->allowed();
+  };
+  EXPECT_TRUE(allows(shell("make test")));
+  EXPECT_TRUE(allows(shell("make test"), autoMode));
+  EXPECT_FALSE(allows(shell("make")));
+  EXPECT_FALSE(allows(shell("make test", R"(,"cwd":"/")")));
+  EXPECT_TRUE(allows(fetch("a")));
+  EXPECT_FALSE(allows(fetch("b")));  // though the grant had covered the whole tool
+  setup.rules = {{"bash", "make *", RuleAction::ask}};
+  EXPECT_FALSE(allows(shell("make test")));
+
+  setup.rules = {{"bash", "*", RuleAction::allow}};
+  setup.stored.rules[0].deny = true;
+  EXPECT_FALSE(allows(shell("make test")));
+  setup.rules.clear();
+  const TestFolder other;
+  setup.workspace = other.path();
+  EXPECT_FALSE(allows(fetch("a")));
+}
+
+TEST(StoredDecisions, AnActionHasANameOfItsOwnOrNone) {
+  const auto identity = [](std::initializer_list<std::string_view> texts) {
+    return permissions::stateIdentity(texts);
+  };
+  EXPECT_NE(*identity({"ab", "c"}), *identity({"a", "bc"}));
+  const std::size_t room = 4096 - identity({""})->size();
+  EXPECT_EQ(identity({std::string(room, 'x')})->size(), 4096u);
+  EXPECT_EQ(identity({std::string(room + 1, 'x')}).error(), Error::InvalidPermissionIdentity);
 }
 
 TEST_F(SessionPermissionsTest, TwoCallsAtOnceAskOnce) {

@@ -1,8 +1,11 @@
 // What a run does when nobody is at the terminal to agree.
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include <filesystem>
 
+#include "engine/base/digest.h"
+#include "engine/sessions/open.h"
 #include "tests/e2e/tarv.h"
 
 namespace tarv::test {
@@ -54,6 +57,40 @@ TEST_F(Permissions, RulesOfTheSettingsDecideFirst) {
   EXPECT_TRUE(kept());
   EXPECT_EQ(ask("--ask", "rm kept.txt").status, 0);
   EXPECT_FALSE(kept());
+}
+
+TEST_F(Permissions, AResumedSessionKeepsWhatWasAllowedForIt) {
+  const auto removing = [](std::string_view options) {
+    return call("shell", fmt::format(R"({{"action":"run","command":"rm {}kept.txt"}})", options));
+  };
+  ScriptedModel model({say("Hello."), removing("-f "), removing(""), say("Done."), removing("")});
+  tarv.useModel(model);
+  ASSERT_EQ(tarv.run({"ask", "--ask", "hi"}).status, 0);
+
+  const std::string folder = tarv.workspace.path();
+  std::string action;
+  for (const std::string& field : {std::string("tarv-permission-state-v2"), std::string("bash"), folder,
+                                   folder, std::string("rm kept.txt")})
+    action += std::string(7, '\0') + static_cast<char>(field.size()) + field;
+  {
+    const auto run = sessions::openRunSession(tarv.home.path(), folder, sessions::ResumeTarget{}, {});
+    ASSERT_TRUE(run);
+    ASSERT_TRUE(run->session->setPermissions({.nextGeneration = 2,
+                                              .rules = {{.id = 1,
+                                                         .generation = 1,
+                                                         .canonical = action,
+                                                         .digest = digest::sha256(action),
+                                                         .display = "rm kept.txt"}}}));
+    ASSERT_TRUE(run->session->close());
+  }
+  const auto blocked = HasSubstr("tarv ask: blocked action: ");
+  EXPECT_THAT(tarv.run({"ask", "--ask", "--resume", "last", "go"}).errors, blocked);
+  EXPECT_TRUE(kept());
+  EXPECT_EQ(tarv.run({"ask", "--ask", "--resume", "last", "go"}).status, 0);
+  EXPECT_FALSE(kept());
+  tarv.workspace.write("kept.txt", "kept");
+  EXPECT_THAT(tarv.run({"ask", "--ask", "go"}).errors, blocked);  // a session of its own
+  EXPECT_TRUE(kept());
 }
 
 TEST_F(Permissions, AProgramInTheWorkspaceIsNotTheOneOfItsName) {
