@@ -55,6 +55,7 @@ class PlatformWindow {
   virtual void set_bounds(Rect bounds) = 0;
   virtual bool is_active() const = 0;
   virtual bool is_maximized() const = 0;
+  virtual bool is_full_screen() const = 0;
   virtual void start_move() = 0;
   virtual void minimize() = 0;
   virtual void zoom() = 0;

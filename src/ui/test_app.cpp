@@ -83,6 +83,7 @@ class TestWindow : public PlatformWindow {
   void set_bounds(Rect bounds) override { bounds_ = bounds; }
   bool is_active() const override { return true; }
   bool is_maximized() const override { return false; }
+  bool is_full_screen() const override { return false; }
   void start_move() override { platform_.moves++; }
   void minimize() override {}
   void zoom() override {}

@@ -25,7 +25,10 @@ class QtWindow : public PlatformWindow {
     QRect place(static_cast<int>(options.bounds.x), static_cast<int>(options.bounds.y),
                 static_cast<int>(options.bounds.width), static_cast<int>(options.bounds.height));
     const QScreen* screen = QGuiApplication::primaryScreen();
-    if (options.centered && screen) place.moveCenter(screen->availableGeometry().center());
+    if (options.centered && screen) {  // and no larger than the screen
+      place.setSize(place.size().boundedTo(screen->availableSize()));
+      place.moveCenter(screen->availableGeometry().center());
+    }
     view_->setGeometry(place);
     view_->setMinimumSize(
         QSize(static_cast<int>(options.min_size.width), static_cast<int>(options.min_size.height)));
@@ -46,6 +49,7 @@ class QtWindow : public PlatformWindow {
   }
   bool is_active() const override { return view_->isActive(); }
   bool is_maximized() const override { return view_->windowStates().testFlag(Qt::WindowMaximized); }
+  bool is_full_screen() const override { return view_->windowStates().testFlag(Qt::WindowFullScreen); }
   void start_move() override { view_->startSystemMove(); }
   void minimize() override { view_->showMinimized(); }
   void zoom() override { is_maximized() ? view_->showNormal() : view_->showMaximized(); }
