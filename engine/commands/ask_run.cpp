@@ -309,8 +309,9 @@ Result<> AskRun::finish(AskResult& result, AskTools& tools, TurnResult turn) {
     if (error == Error::ConfiguredCommandAuthFailed)
       result.authFailure = AskAuthFailure{.kind = CredentialKind::configured, .unauthorized = false};
     if (turn.error && turn.message.empty() && !refused && error != Error::Cancelled) {
-      const auto cause = providers::describeConfigError(
+      auto cause = providers::describeConfigError(
           error, [this](const ConfiguredProvider& connection) { return tokens_.failure(connection); });
+      if (!cause) cause = providers::runFailureText(error);
       output_.failure(cause ? *cause : errorMessage(error));
     }
   }

@@ -230,6 +230,10 @@ std::optional<std::string> runFailureText(Error error) {
           "--provider "
           "or TARV_PROVIDER",
           fileLabel());
+    case Error::UltrafastUnavailable:
+      return "Ultrafast mode is not available for this model. Run again with --no-ultrafast, or choose "
+             "another "
+             "model.";
     case Error::ImagePreparationFailed:
       return "Unable to prepare this image for upload. Use a smaller image.";
     case Error::ModelImageCapabilityUnavailable:

@@ -178,6 +178,7 @@ TEST(Ask, GoesOnWithTheLastSession) {
   EXPECT_THAT(model.request(2).body, HasSubstr("Two."));
   EXPECT_EQ(tarv.run({"ask", "--no-save", "fourth"}).output, "Four.\n");
   EXPECT_EQ(tarv.run({"ask", "--resume", "nothing", "fifth"}).status, 1);
+  EXPECT_THAT(tarv.run({"ask", "--resume", id, "--ultrafast", "sixth"}).errors, HasSubstr("--no-ultrafast"));
 }
 
 // What the model has read it need not read again.
