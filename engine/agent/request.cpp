@@ -60,7 +60,7 @@ Result<CallOptions> callOptions(const TurnState& turn, const RequestTuning& tuni
                       .maxOutputTokens = tuning.outputLimit
                                              ? tuning.outputLimit
                                              : requestSize::outputTokenCap(model, std::nullopt)};
-  if (turn.greeting)
+  if (turn.greeting && turn.steps == 0)  // a model that thinks first may need more
     options.maxOutputTokens = std::min(options.maxOutputTokens.value_or(greetingLimit), greetingLimit);
   if (gateway) {
     options.upstreamProviders = run.providerOrder;

@@ -153,7 +153,9 @@ void TurnDriver::tellCutOff(const ToolCall& call) {
 
 Result<TurnDriver::MaybeEnding> TurnDriver::takeFinalAnswer(ModelReply reply) {
   const bool blank = isBlank(reply.text) && carriedText_.empty();
-  if (blank && reply.finish == FinishReason::other) return takeEmptyReply(reply);
+  const bool ranTools = std::ranges::any_of(turn_.record.turn.steps,
+                                            std::not_fn(&std::vector<ToolCall>::empty), &ModelStep::calls);
+  if (blank && (reply.finish == FinishReason::other || !ranTools)) return takeEmptyReply(reply);
   nudged_ = false;
   if (blank && silentSteps_ >= 2 && !askedForSummary_ && turn_.stepLeft()) {
     askedForSummary_ = true;

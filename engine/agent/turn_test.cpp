@@ -346,6 +346,16 @@ TEST(Turn, KeepsToItsStepsAndItsAnswers) {
   EXPECT_TRUE(silent.request(3).body.contains("Summarize what you just did."));
 }
 
+TEST(Turn, AnEmptyAnswerIsNoWorkDone) {
+  ScriptedModel model({test::say(""), test::say("Here I am."), test::say(""), test::say("")});
+  TestRun run(model);
+  EXPECT_EQ(run.ask("Look.").answer, "Here I am.");
+  EXPECT_TRUE(model.request(1).body.contains("Your last reply had no text and no tool call."));
+  const TurnResult result = run.ask("Look again.");
+  EXPECT_EQ(result.reason, "empty_reply");
+  EXPECT_TRUE(result.message.contains("stopped without a reply")) << result.message;
+}
+
 TEST(Turn, TellsTheModelWhatHasChangedAroundIt) {
   ScriptedModel model({test::say("1"), test::say("2"), test::say("3")});
   TestRun run(model);
@@ -386,6 +396,12 @@ TEST(Turn, GreetsWithoutTools) {
   run.ask("Hi there!");
   EXPECT_FALSE(model.request(0).body.contains("Notes"));
   EXPECT_TRUE(model.request(1).body.contains("Notes")) << "it may go on with what was said before";
+
+  ScriptedModel thinker({test::think("Who is it?").finish("length"), test::say("Hello!")});
+  TestRun other(thinker);
+  EXPECT_EQ(other.ask("Hi!").answer, "Hello!");
+  EXPECT_TRUE(thinker.request(0).body.contains("\"max_output_tokens\":512"));
+  EXPECT_FALSE(thinker.request(1).body.contains("\"max_output_tokens\":512"));
 }
 
 TEST(Turn, GoesOnAfterACrash) {
