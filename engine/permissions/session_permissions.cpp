@@ -240,6 +240,9 @@ bool SessionPermissions::neverAllows(std::string_view toolName, PermissionMode m
 }
 
 bool SessionPermissions::mayReadInstructions(std::string_view path, PermissionMode mode) {
+  // Without the tool, or with another under its name, nobody has said that the session may read.
+  const ToolDef* reader = ToolDef::find(setup_.tools, "read_file");
+  if (!reader || reader->kind != ToolKind::read) return false;
   if (mode == PermissionMode::fullAccess && !setup_.readOnly) return true;
   const auto rule = permissions::evaluateRules(
       setup_.rules, permissions::fileSubject("read", "read_file", setup_.workspace, path));

@@ -315,6 +315,12 @@ TEST_F(SessionPermissionsTest, ReadingIsFreeUnlessARuleForbidsIt) {
   EXPECT_EQ(read("open/key"), policyDenied);
   EXPECT_EQ(read(" secrets/key "), policyDenied);
   EXPECT_FALSE(permissions().mayReadInstructions(folder.path() + "/secrets/AGENTS.md", askMode));
+  EXPECT_TRUE(permissions().mayReadInstructions(folder.path("AGENTS.md"), askMode));
+
+  std::vector<ToolDef> replaced{toolRows::readFile};
+  replaced[0].kind = ToolKind::hostTool;
+  setup.tools = replaced;
+  EXPECT_FALSE(SessionPermissions(setup).mayReadInstructions(folder.path("AGENTS.md"), askMode));
   const auto maySearch = permissions().searchFilter(askMode);
   EXPECT_FALSE(maySearch(folder.path() + "/secrets/key"));
   EXPECT_TRUE(maySearch(folder.path() + "/a.txt"));
