@@ -110,10 +110,10 @@ Result<Admission> CallAdmission::judge(const ToolCall& call, Result<PermissionDe
                                 .cancel = cancel,
                                 .cleanShell = decision->cleanShell}};
   const DenialReason reason = decision->reason();
-  log::trace("tool", "event=permission_denied call={} tool={} reason={}", call.id, call.name,
-             permissions::denialReasonName(reason));
   std::string text = decision->failureText.empty() ? permissions::writeDenialResult(call.name, *decision)
                                                    : std::move(decision->failureText);
+  log::trace("permission", "event=execution_result call={} tool={} reason={} bytes={}", call.id, call.name,
+             permissions::denialReasonName(reason), text.size());
   return notRun(CallOutcome::notRun(std::move(text), ToolOutcome::denied,
                                     std::string(permissions::denialLabel(reason))));
 }
