@@ -205,9 +205,6 @@ Result<PermissionDecision> SessionPermissions::judgeCall(const ToolCall& call, P
   if (rule == RuleAction::deny || stored == RuleAction::deny)
     return PermissionDecision{.outcome = PermissionOutcome::policyDenied};
   if (rule == RuleAction::allow) return allow(GrantSource::configuredRule);
-  // A rule that asks may be newer than the answer.
-  if (!rule && stored) return allow(GrantSource::sessionState);
-  if (rule) action.reset();
   if (!subject
            ->readable) {  // the tool has better words for it, but must not find a meaning where there is none
     const bool known = call.name == "shell" || !tool->needsReview;
@@ -217,6 +214,8 @@ Result<PermissionDecision> SessionPermissions::judgeCall(const ToolCall& call, P
   if (!rule && tool) {
     if (auto settled = permissions::judgeByMode(*tool, *subject, writable_, mode)) return std::move(*settled);
   }
+  if (!rule && stored) return allow(GrantSource::sessionState);
+  if (rule) action.reset();  // a later run could not tell whether the rule is newer than the answer
 
   Question question{.kind = std::string(subject->rule.kind()),
                     .subject = subject->grant,

@@ -112,8 +112,12 @@ TEST_F(SessionPermissionsTest, AResumedSessionKnowsEachActionThatWasAllowedAndNo
   run("make test", askMode);
   EXPECT_EQ(permissions().decideCall(fetch("a"), askMode)->outcome, always);
   edit("a.txt", askMode);
-  EXPECT_EQ(setup.stored.rules.size(), 2u);
-  EXPECT_EQ(setup.stored.nextGeneration, 3u);
+  (void)fs::makeDir(folder.folder(), "trap");
+  folder.write("trap/HEAD", "ref: refs/heads/main\n");
+  const ToolCall git = shell("git status", R"(,"cwd":"trap")");
+  EXPECT_EQ(permissions().decideCall(git, askMode)->outcome, always);
+  EXPECT_EQ(setup.stored.rules.size(), 3u);
+  EXPECT_EQ(setup.stored.nextGeneration, 4u);
 
   const auto allows = [&](const ToolCall& call, PermissionMode mode = askMode) {
     setup.ask = nullptr;
@@ -123,6 +127,9 @@ TEST_F(SessionPermissionsTest, AResumedSessionKnowsEachActionThatWasAllowedAndNo
   EXPECT_TRUE(allows(shell("make test"), autoMode));
   EXPECT_FALSE(allows(shell("make")));
   EXPECT_FALSE(allows(shell("make test", R"(,"cwd":"/")")));
+  // An answer given in ask mode does not lift what auto mode refuses.
+  EXPECT_EQ(SessionPermissions(setup).decideCall(git, autoMode)->outcome, policyDenied);
+  EXPECT_TRUE(allows(git));
   EXPECT_TRUE(allows(fetch("a")));
   EXPECT_FALSE(allows(fetch("b")));  // though the grant had covered the whole tool
   setup.rules = {{"bash", "make *", RuleAction::ask}};

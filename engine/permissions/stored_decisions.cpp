@@ -26,6 +26,7 @@ std::optional<ActionIdentity> identityOf(const ToolCall& call, const CallSubject
   if (subject.grant.empty() || !subject.readable) return std::nullopt;
   // Another run may give the name of a running command to another one.
   if (subject.shell && subject.shell->action != shell::ShellAction::run) return std::nullopt;
+  if (call.name == "vision") return std::nullopt;  // its paths may lead to other images by then
   const bool runs = !subject.command.empty();
   // The grant of a tool may cover all its calls; what is stored covers this one. Of a file it is the real
   // path.
