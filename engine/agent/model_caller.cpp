@@ -36,6 +36,15 @@ bool isRenewable(std::optional<CredentialKind> kind) {
          kind == CredentialKind::grokSubscription || kind == CredentialKind::googleSubscription;
 }
 
+Ending blockedAnswer() {
+  Ending ending = Ending::failed(
+      "content_filter",
+      "The provider's content filter blocked the answer. Rephrase your message and send it again.",
+      Error::ModelError);
+  ending.stop = StopReason::refusal;
+  return ending;
+}
+
 RetryFailure failureOf(const ModelReply& reply, ReplyClass kind) {
   if (reply.finish == FinishReason::contentFilter) return {.failure = FailureClass::contentFilter};
   if (reply.streamFailure == StreamFailure::rateLimited) return {.failure = FailureClass::rateLimited};
@@ -130,6 +139,8 @@ ModelCaller::MaybeEnding ModelCaller::measure(const ModelCallRequest& request) {
 
 Result<ModelCaller::MaybeEnding> ModelCaller::onBrokenCall(const CallEnd& end) {
   const Error error = end.outcome.error();
+  if (error == Error::ContentFiltered)
+    return waitOrEnd({.failure = FailureClass::contentFilter}, error, blockedAnswer());
   const auto failure = providers::classifyError(error, end.note);
   const bool answered = end.note.requestSent && error != Error::OutOfMemory;
   if (error == Error::Cancelled || (!failure && !answered)) return fail(error);
@@ -196,21 +207,15 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onBadReply(const ModelReply& reply
   if (reply.completed && reply.finish == FinishReason::providerError && reply.rawFinish == unreadableCall)
     return onUnreadableCall(reply);
 
-  Ending ending = Ending::failed("provider_error", "", Error::ModelError);
-  if (reply.finish == FinishReason::contentFilter) {
-    ending.reason = "content_filter";
-    ending.message =
-        "The provider's content filter blocked the answer. Rephrase your message and send it again.";
-    ending.stop = StopReason::refusal;
-  } else if (kind == ReplyClass::incomplete) {
-    ending.reason = "stream_interrupted";
-    ending.error = Error::StreamInterrupted;
-  }
-  if (ending.message.empty()) {
-    ending.message =
-        fmt::format("The model's answer broke off{}{}. Continue with a follow-up prompt if needed.",
-                    reply.failureDetail.empty() ? "" : ": ", reply.failureDetail);
-  }
+  const bool cut = kind == ReplyClass::incomplete;
+  Ending ending =
+      reply.finish == FinishReason::contentFilter
+          ? blockedAnswer()
+          : Ending::failed(
+                cut ? "stream_interrupted" : "provider_error",
+                fmt::format("The model's answer broke off{}{}. Continue with a follow-up prompt if needed.",
+                            reply.failureDetail.empty() ? "" : ": ", reply.failureDetail),
+                cut ? Error::StreamInterrupted : Error::ModelError);
   const RetryFailure failure = failureOf(reply, kind);
   TRY(keepPartial(failure.failure));
   if (reply.streamFailure == StreamFailure::notResendable) {

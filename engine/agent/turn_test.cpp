@@ -134,6 +134,18 @@ TEST(Turn, TriesAgainWhenAnAnswerJustStops) {
   }
 }
 
+TEST(Turn, ABlockedAnswerIsAskedForAgainAtOnce) {
+  for (const Protocol protocol : {Protocol::openaiResponses, Protocol::openaiChatCompletions}) {
+    ScriptedModel model({});
+    model.otherwise(test::say("").finish("content_filter"));
+    TestRun run(model, protocol);
+    const TurnResult result = run.ask("Go.");
+    EXPECT_EQ(result.reason, "content_filter");
+    EXPECT_TRUE(result.message.contains("Rephrase your message")) << result.message;
+    EXPECT_EQ(model.requests().size(), 4u);
+  }
+}
+
 TEST(Turn, EndsWithASentenceWhereNothingHelps) {
   struct Case {
     test::ModelAnswer answer;
