@@ -60,7 +60,9 @@ struct Surface::Parts {
   struct Scaled {
     std::weak_ptr<const RenderImage> source;
     Bitmap bitmap;
+    std::uint64_t used = 0;  // by which painting
   };
+  std::uint64_t paintings = 0;
   std::unordered_map<std::string, Scaled> images;
 
   Pixels target() { return {pixels.data(), width, height}; }
@@ -182,9 +184,12 @@ struct Surface::Parts {
     const std::string key = std::to_string(reinterpret_cast<std::uintptr_t>(&image)) + '/' +
                             std::to_string(width_px) + 'x' + std::to_string(height_px);
     Scaled& scaled = images[key];
+    scaled.used = paintings;
     if (scaled.source.lock() != shape.image) {
-      std::erase_if(images,
-                    [&](const auto& entry) { return entry.first != key && entry.second.source.expired(); });
+      // A picture that grows with its window leaves a size behind with each step.
+      std::erase_if(images, [&](const auto& entry) {
+        return entry.second.used + 8 < paintings || (entry.first != key && entry.second.source.expired());
+      });
       scaled.source = shape.image;
       scaled.bitmap = bitmap_of(
           image_of(image).scaled(width_px, height_px, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
@@ -264,6 +269,7 @@ void Surface::resize(Size size, float scale) {
 
 void Surface::paint(const Scene& scene, std::span<const Rect> damage, bool transparent) {
   Parts& p = *parts_;
+  p.paintings++;
   const auto box_of = [&](Rect rect) {
     const Rect d = p.to_device(rect);
     return Box4{static_cast<int>(std::floor(d.x)), static_cast<int>(std::floor(d.y)),
