@@ -50,6 +50,8 @@ class PlatformWindow {
   virtual void set_cursor(Cursor cursor) = 0;
   // The focused input's text, selection or place has changed.
   virtual void input_changed() = 0;
+  // The input method forgets what it was composing; the text has it already.
+  virtual void end_composition() = 0;
   virtual float scale() const = 0;
   virtual Rect bounds() const = 0;
   virtual void set_bounds(Rect bounds) = 0;

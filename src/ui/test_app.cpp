@@ -78,6 +78,7 @@ class TestWindow : public PlatformWindow {
   void request_frame() override {}
   void set_cursor(Cursor cursor) override { platform_.cursor = cursor; }
   void input_changed() override {}
+  void end_composition() override {}
   float scale() const override { return 1; }
   Rect bounds() const override { return bounds_; }
   void set_bounds(Rect bounds) override { bounds_ = bounds; }

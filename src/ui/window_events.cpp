@@ -211,6 +211,13 @@ void Window::files_dropped(FilesEvent event) {
 void Window::focus(FocusHandle handle) {
   if (focused_ == handle) return;
   focused_ = handle;
+  // The next field can be typed into once it has been painted.
+  if (const auto left = std::exchange(input_, nullptr); left && left->marked_range()) {
+    app_.defer([this, left, alive = std::weak_ptr(alive_)](App&) {
+      left->unmark_text();
+      if (alive.lock()) platform_->end_composition();
+    });
+  }
   render_all_ = true;  // a view may show where the focus is
   redraw();
   platform_->input_changed();

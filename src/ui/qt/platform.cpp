@@ -37,6 +37,7 @@ class QtWindow : public PlatformWindow {
   void request_frame() override { view_->request_frame(); }
   void set_cursor(Cursor cursor) override { view_->show_cursor(cursor); }
   void input_changed() override { QGuiApplication::inputMethod()->update(Qt::ImQueryInput | Qt::ImEnabled); }
+  void end_composition() override { QGuiApplication::inputMethod()->reset(); }
   float scale() const override { return static_cast<float>(view_->devicePixelRatio()); }
   Rect bounds() const override {
     const QRect r = view_->geometry();

@@ -117,6 +117,11 @@ void NativeView::draw() {
   store_.flush(region);
 }
 
+// The focus has just moved, and somebody types already.
+void NativeView::draw_new_input() {
+  if (!window_.input() && window_.needs_draw()) draw();
+}
+
 void NativeView::show_cursor(Cursor cursor) {
   static constexpr Qt::CursorShape shapes[] = {Qt::ArrowCursor,      Qt::ArrowCursor, Qt::PointingHandCursor,
                                                Qt::IBeamCursor,      Qt::CrossCursor, Qt::OpenHandCursor,
@@ -253,6 +258,7 @@ void NativeView::key(const QKeyEvent& event) {
   if (symbol) out.keystroke.modifiers.shift = false;
   out.text = event.text().toStdString();
   if (event.type() == QEvent::KeyPress) {
+    draw_new_input();
     window_.key_pressed(out);
   } else if (!event.isAutoRepeat()) {
     window_.key_released(out);
@@ -260,6 +266,7 @@ void NativeView::key(const QKeyEvent& event) {
 }
 
 void NativeView::compose(QInputMethodEvent& event) {
+  draw_new_input();
   TextInputBridge* input = window_.input();
   event.accept();
   if (!input) return;

@@ -30,6 +30,7 @@ class NativeView : public QWindow {
 
  private:
   void draw();
+  void draw_new_input();
   void mouse(QMouseEvent& event);
   void wheel(const QWheelEvent& event);
   void key(const QKeyEvent& event);

@@ -96,6 +96,25 @@ TEST_F(ViewTest, TwoClicksSelectAWordAndThreeTheText) {
   EXPECT_EQ(input.read().selection(), (Range{0, 7}));
 }
 
+TEST_F(ViewTest, WhatIsTypedRightAfterTheFocusMovedGoesToTheNewField) {
+  const auto other = TextInput::create(app, "");
+  struct Page {
+    std::function<Element()> build;
+    Element render(ui::Window&, Context<Page>&) const { return build(); }
+  };
+  window->set_root(app.create<Page>([&](Context<Page>&) {
+    return Page{[&] { return Box().child(ChildView(input)).child(ChildView(other)); }};
+  }));
+  settle();
+  send(QInputMethodEvent("に", {}));
+  window->focus(other.read().focus_handle());
+  QKeyEvent key(QEvent::KeyPress, Qt::Key_A, {}, "a");
+  QCoreApplication::sendEvent(native, &key);
+  EXPECT_EQ(input.read().content(), "に");
+  EXPECT_FALSE(input.read().marked());
+  EXPECT_EQ(other.read().content(), "a");
+}
+
 TEST_F(ViewTest, AnInputMethodSeesTheTextWithoutItsOwn) {
   press(Qt::Key_A, {}, "a");
   send(QInputMethodEvent("にほ", {{QInputMethodEvent::Cursor, 2, 1, {}}}));
