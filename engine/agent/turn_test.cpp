@@ -399,6 +399,11 @@ TEST(Turn, AnswersInTheLanguageOfThePrompt) {
   EXPECT_EQ(run.ask("What should you do with this file?").answer, "This is the answer.");
   EXPECT_EQ(run.shown, "This is the answer.");
   EXPECT_TRUE(model.request(1).body.contains("The previous candidate used a different language"));
+
+  ScriptedModel local({test::say("Это ответ на другом языке.")});
+  TestRun other(local);
+  other.options.instructions = {"Отвечай коротко и по делу."};
+  EXPECT_EQ(other.ask("What should you do with this file?").answer, "Это ответ на другом языке.");
 }
 
 TEST(Turn, GreetsWithoutTools) {
