@@ -2,6 +2,8 @@
 
 #include "engine/base/env.h"
 #include "engine/base/home.h"
+#include "engine/base/text.h"
+#include "engine/base/utf8.h"
 #include "src/ui/unicode.h"
 
 namespace tarv::ui {
@@ -11,9 +13,25 @@ namespace {
 constexpr std::size_t most_undone = 1000;   // edits kept
 constexpr std::size_t longest_scan = 4096;  // bytes around the caret that are searched for boundaries
 
+// Punctuation and symbols beyond ASCII: dashes, quotes, arrows, the full stops of Chinese, emoji.
+bool is_mark(char32_t c) {
+  static constexpr std::pair<char32_t, char32_t> marks[] = {
+      {0x80, 0xA9},       {0xAB, 0xB1},      {0xB4, 0xB4},     {0xB6, 0xB8},     {0xBB, 0xBB},
+      {0xBF, 0xBF},       {0xD7, 0xD7},      {0xF7, 0xF7},     {0x2000, 0x206F}, {0x20A0, 0x20CF},
+      {0x2190, 0x245F},   {0x2500, 0x2775},  {0x2794, 0x2BFF}, {0x3000, 0x3004}, {0x3008, 0x3020},
+      {0xFE00, 0xFE6F},   {0xFF00, 0xFF0F},  {0xFF1A, 0xFF20}, {0xFF3B, 0xFF40}, {0xFF5B, 0xFF65},
+      {0x1F000, 0x1F0FF}, {0x1F300, 0x1FAFF}};
+  return std::ranges::any_of(marks, [c](const auto& range) { return c >= range.first && c <= range.second; });
+}
+
 bool is_word(std::string_view segment) {
-  return std::ranges::any_of(
-      segment, [](char c) { return std::isalnum(static_cast<unsigned char>(c)) || (c & 0x80); });
+  for (std::size_t at = 0; at < segment.size();) {
+    const auto next = utf8::decodeAt(segment, at);
+    const bool ascii = next.point < 0x80;
+    if (ascii ? text::isLetter(segment[at]) || text::isDigit(segment[at]) : !is_mark(next.point)) return true;
+    at += next.length;
+  }
+  return false;
 }
 
 bool is_inside(std::string_view text, std::size_t offset) {

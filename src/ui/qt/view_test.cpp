@@ -77,6 +77,19 @@ TEST_F(ViewTest, LeftGoesOnInTextFromRightToLeft) {
   EXPECT_EQ(input.read().cursor(), 0U);
 }
 
+TEST_F(ViewTest, DashesQuotesAndEmojiAreNoWords) {
+  input.update(app, [](TextInput& self, Context<TextInput>& cx) {
+    self.set_text("a — “b” 🚀 日本。", cx);
+    self.move_to(0, cx);
+  });
+  std::vector<std::size_t> stops;
+  for (int i = 0; i < 3; i++) {
+    press(Qt::Key_Right, Qt::ControlModifier, "");
+    stops.push_back(input.read().cursor());
+  }
+  EXPECT_EQ(stops, (std::vector<std::size_t>{1, 10, 22}));
+}
+
 TEST_F(ViewTest, TwoClicksSelectAWordAndThreeTheText) {
   input.update(app, [](TextInput& self, Context<TextInput>& cx) { self.set_text("one two", cx); });
   settle();
