@@ -10,7 +10,8 @@ namespace tarv::ui {
 
 namespace {
 
-constexpr std::size_t most_undone = 1000;   // edits kept
+constexpr std::size_t most_undone = 1000;  // edits kept
+constexpr std::size_t most_undone_bytes = 32 << 20;
 constexpr std::size_t longest_scan = 4096;  // bytes around the caret that are searched for boundaries
 
 // Punctuation and symbols beyond ASCII: dashes, quotes, arrows, the full stops of Chinese, emoji.
@@ -179,7 +180,12 @@ void TextInput::edit(Range target, std::string_view text) {
   if (!follows && !marked_) group_++;
   undo_.push_back({target.start, content_.substr(target.start, target.end - target.start), std::string(text),
                    selection_, group_});
-  if (undo_.size() > most_undone) undo_.erase(undo_.begin());
+  std::size_t oldest = undo_.size(), bytes = 0;
+  while (oldest > 0 && undo_.size() - oldest < most_undone && bytes < most_undone_bytes) {
+    oldest--;
+    bytes += undo_[oldest].removed.size() + undo_[oldest].inserted.size();
+  }
+  undo_.erase(undo_.begin(), undo_.begin() + static_cast<std::ptrdiff_t>(oldest));
   redo_.clear();
   content_.replace(target.start, target.end - target.start, text);
   version_++;
