@@ -57,7 +57,7 @@ RetryFailure failureOf(const ModelReply& reply, ReplyClass kind) {
 Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
   tuning_ = std::move(tuning);
   if (limitRefused_) tuning_.outputLimit.reset();
-  credentialRenewed_ = prefillMended_ = false;
+  credentialRenewed_ = prefillMended_ = misreadOnce_ = false;
   status_.begin();
   while (true) {
     ModelCallRequest request = TRY(turn::assembleRequest(turn_, tuning_));
@@ -144,11 +144,12 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onBrokenCall(const CallEnd& end) {
   const auto failure = providers::classifyError(error, end.note);
   const bool answered = end.note.requestSent && error != Error::OutOfMemory;
   if (error == Error::Cancelled || (!failure && !answered)) return fail(error);
+  tuning_.instruction = instructionAfter(end.begunCalls);
   if (!failure) {
+    if (!std::exchange(misreadOnce_, true)) return std::nullopt;
     status_.gaveUp();
     return Ending::failed("provider_error", turn::unreadableAnswerText(error), error);
   }
-  tuning_.instruction = instructionAfter(end.begunCalls);
   TRY(keepPartial(failure->failure));
   return waitOrEnd(*failure, error,
                    Ending::failed("stream_interrupted", turn::brokenCallText(error, end.note), error));

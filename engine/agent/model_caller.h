@@ -63,6 +63,7 @@ class ModelCaller {
   // Repairs that are tried once: for each answer, and for the whole turn.
   bool credentialRenewed_ = false;
   bool prefillMended_ = false;
+  bool misreadOnce_ = false;
   bool languageRetried_ = false;
   bool limitRefused_ = false;
   int unreadableCalls_ = 0;

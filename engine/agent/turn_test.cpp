@@ -164,7 +164,8 @@ TEST(Turn, EndsWithASentenceWhereNothingHelps) {
        "The provider's answer could not be used: "},
   };
   for (const Case& one : cases) {
-    ScriptedModel model({one.answer});
+    ScriptedModel model({});
+    model.otherwise(one.answer);
     TestRun run(model);
     const TurnResult result = run.ask("Go.");
     EXPECT_EQ(result.end, TurnEnd::failed);
