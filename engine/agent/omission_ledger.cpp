@@ -7,7 +7,7 @@
 #include "engine/base/escape.h"
 #include "engine/base/trace.h"
 #include "engine/base/utf8.h"
-#include "native/paths.h"
+#include "engine/tools/tool_paths.h"
 
 namespace tarv::projectRules {
 namespace {
@@ -59,12 +59,6 @@ void trace(std::string_view path, LeftOutReason reason) {
 
 }  // namespace
 
-std::string_view displayPath(std::string_view workspace, std::string_view path) {
-  if (workspace.size() < 2 || !paths::isAbsolute(workspace) || !paths::containsPath(workspace, path))
-    return path;
-  return path.size() == workspace.size() ? "." : path.substr(workspace.size() + 1);
-}
-
 void separate(std::string& text) {
   if (!text.empty()) text += "\n\n";
 }
@@ -95,7 +89,7 @@ void OmissionLedger::record(std::string_view path, LeftOutReason reason) {
 void OmissionLedger::writeElements(std::string& text) {
   std::ranges::sort(listed_, {}, [](const Record& record) { return std::tie(record.path, record.reason); });
   for (const Record& record : listed_) {
-    const std::string_view path = displayPath(workspace_, record.path);
+    const std::string path = toolPaths::displayPath(workspace_, record.path);
     separate(text);
     text += "<project-rules-omitted from=\"";
     const bool clipped = text::writeClipped(text, path);
@@ -135,7 +129,7 @@ void OmissionLedger::writeTruncationNotice(std::string& text, std::string_view p
   text += fmt::format(
       "<context_limit name=\"{0}\" action=\"truncated\" source_file=\"{1}\" observed_bytes=\"{2}\" "
       "effective_bytes=\"{3}\" source=\"{4}\" override=\"--context-limit {0}=BYTES|off\" />",
-      contextLimits::name(kind), xml::escaped(displayPath(workspace_, path)), size, effective,
+      contextLimits::name(kind), xml::escaped(toolPaths::displayPath(workspace_, path)), size, effective,
       contextLimits::sourceWord(limit.source));
   notices_.push_back(fmt::format(
       "Project instructions in \"{}\" were cut: the file is {} bytes, over {}{}", xml::escaped(path), size,

@@ -12,9 +12,6 @@
 
 namespace tarv::projectRules {
 
-// The path as the model reads it: below the workspace without it.
-std::string_view displayPath(std::string_view workspace, std::string_view path);
-
 // Adds the blank line that stands between two elements.
 void separate(std::string& text);
 

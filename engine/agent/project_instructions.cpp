@@ -10,6 +10,7 @@
 #include "engine/base/home.h"
 #include "engine/base/paths.h"
 #include "engine/conversation/prompt_tags.h"
+#include "engine/tools/tool_paths.h"
 
 namespace tarv::projectRules {
 namespace {
@@ -274,7 +275,9 @@ class Assembler {
     }
   }
 
-  std::string shown(std::string_view path) const { return xml::escaped(displayPath(workspace_, path)); }
+  std::string shown(std::string_view path) const {
+    return xml::escaped(toolPaths::displayPath(workspace_, path));
+  }
 
   const ProjectInstructionRequest& request_;
   const bool turnStart_;
