@@ -69,7 +69,10 @@ void expectGone(const std::vector<int>& pids) {
 
 TEST(Process, StreamsFolderAndEnvironmentAreExactlyThoseAskedFor) {
   Handle inherited(::dup(1));  // without O_CLOEXEC: even this must not reach the child
-  auto options = shell("pwd; env | grep -v '^PWD='; ls /proc/$$/fd | tr '\\n' ' '; tty; cat");
+  // Without a pipe or a listing, which would open handles of their own.
+  auto options = shell(
+      "pwd; env | grep -v '^PWD='; i=0; while [ $i -lt 64 ]; do [ -e /proc/$$/fd/$i ] && printf '%s ' $i; "
+      "i=$((i+1)); done; tty; cat");
   options.folder = "/usr";
   options.environment = {{"A=1"}};
   options.input = Stream::pipe;
