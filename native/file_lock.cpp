@@ -22,13 +22,6 @@ Result<bool> tryLock(const Handle& file, LockKind kind) {
   return lockFailure();
 }
 
-Result<> lock(const Handle& file, LockKind kind) {
-  while (::flock(file.fd(), operation(kind)) < 0) {
-    if (errno != EINTR) return lockFailure();
-  }
-  return {};
-}
-
 void unlock(const Handle& file) {
   ::flock(file.fd(), LOCK_UN);
 }

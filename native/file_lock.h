@@ -13,8 +13,6 @@ enum class LockKind : std::uint8_t { exclusive, shared };
 
 // False when another handle holds it. ENOLCK: this file system has no locks.
 Result<bool> tryLock(const Handle& file, LockKind kind);
-// Waits for it without limit.
-Result<> lock(const Handle& file, LockKind kind);
 // Also ends the lock where a child that is just being started still holds the handle.
 void unlock(const Handle& file);
 
