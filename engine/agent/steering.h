@@ -1,7 +1,7 @@
 // What the user, a parent agent or a subagent says while a turn runs.
 #pragma once
 
-#include "engine/agent/turn_state.h"
+#include "engine/agent/turn/turn_state.h"
 
 namespace tarv::turn {
 

@@ -1,9 +1,9 @@
 // The turn loop: asks the model, runs the tools that it calls, and asks again until there is an answer.
 #pragma once
 
-#include "engine/agent/cut_reply.h"
-#include "engine/agent/model_caller.h"
-#include "engine/agent/tool_round.h"
+#include "engine/agent/calls/tool_round.h"
+#include "engine/agent/model/cut_reply.h"
+#include "engine/agent/model/model_caller.h"
 
 namespace tarv {
 

@@ -1,4 +1,4 @@
-#include "engine/agent/turn_state.h"
+#include "engine/agent/turn/turn_state.h"
 #include "engine/base/clock.h"
 
 namespace tarv::turn {

@@ -1,10 +1,12 @@
+#include "engine/agent/turn_start.h"
+
 #include <fmt/format.h>
 
 #include <ranges>
 #include <unordered_set>
 
+#include "engine/agent/model/request_images.h"
 #include "engine/agent/prompt_checks.h"
-#include "engine/agent/request_images.h"
 #include "engine/agent/tool_history.h"
 #include "engine/agent/turn_driver.h"
 #include "engine/base/clock.h"

@@ -1,9 +1,9 @@
 // Whole turns against a scripted model.
 #include <gtest/gtest.h>
 
-#include "engine/agent/steering_queue.h"
-#include "engine/agent/turn.h"
-#include "engine/agent/turn_host.h"
+#include "engine/agent/turn/steering_queue.h"
+#include "engine/agent/turn/turn_host.h"
+#include "engine/agent/turn_start.h"
 #include "engine/base/test_folder.h"
 #include "engine/providers/configured_backend.h"
 #include "engine/providers/gateway_backend.h"

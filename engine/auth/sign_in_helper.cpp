@@ -5,7 +5,7 @@
 #include "engine/base/display_text.h"
 #include "engine/base/json_document.h"
 #include "engine/base/process.h"
-#include "engine/base/redact.h"
+#include "engine/base/secrets/redact.h"
 #include "engine/base/text.h"
 #include "engine/base/utf8.h"
 #include "engine/config/provider_definition.h"

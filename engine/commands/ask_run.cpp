@@ -4,11 +4,11 @@
 
 #include <set>
 
-#include "engine/agent/project_instructions.h"
+#include "engine/agent/context/project_instructions.h"
+#include "engine/agent/context/system_prompt.h"
+#include "engine/agent/context/turn_context.h"
 #include "engine/agent/run_support.h"
-#include "engine/agent/system_prompt.h"
-#include "engine/agent/turn.h"
-#include "engine/agent/turn_context.h"
+#include "engine/agent/turn_start.h"
 #include "engine/auth/status.h"
 #include "engine/base/display_text.h"
 #include "engine/base/env.h"

@@ -1,9 +1,9 @@
 // One run of `tarv ask`, from its options to its result: settings, session, the turn, and what became of it.
 #pragma once
 
-#include "engine/agent/call_targets.h"
+#include "engine/agent/calls/call_targets.h"
 #include "engine/agent/run_settings.h"
-#include "engine/agent/turn.h"
+#include "engine/agent/turn/turn.h"
 #include "engine/auth/command_auth.h"
 #include "engine/commands/ask_session.h"
 #include "engine/commands/ask_tools.h"

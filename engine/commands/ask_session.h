@@ -5,7 +5,7 @@
 #include <future>
 
 #include "engine/agent/run_settings.h"
-#include "engine/agent/turn_host.h"
+#include "engine/agent/turn/turn_host.h"
 #include "engine/commands/ask_output.h"
 #include "engine/sessions/open.h"
 

@@ -4,7 +4,7 @@
 
 #include "engine/base/display_text.h"
 #include "engine/base/env.h"
-#include "engine/base/redact.h"
+#include "engine/base/secrets/redact.h"
 #include "engine/base/text.h"
 #include "engine/permissions/blocked_action.h"
 #include "engine/permissions/session_permissions.h"

@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "engine/agent/run_settings.h"
-#include "engine/agent/turn_host.h"
+#include "engine/agent/turn/turn_host.h"
 #include "engine/commands/ask_calls.h"
 #include "engine/commands/ask_options.h"
 #include "engine/commands/ask_session.h"

@@ -6,7 +6,7 @@
 
 #include "engine/base/display_text.h"
 #include "engine/base/env.h"
-#include "engine/base/redact.h"
+#include "engine/base/secrets/redact.h"
 #include "engine/base/text.h"
 #include "engine/base/utf8.h"
 #include "engine/net/proxy.h"

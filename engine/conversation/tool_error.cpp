@@ -1,6 +1,6 @@
 #include "engine/conversation/tool_error.h"
 
-#include "engine/base/redact.h"
+#include "engine/base/secrets/redact.h"
 
 namespace tarv {
 

@@ -5,7 +5,7 @@
 #include "engine/base/digest.h"
 #include "engine/base/env.h"
 #include "engine/base/paths.h"
-#include "engine/base/redact.h"
+#include "engine/base/secrets/redact.h"
 #include "engine/base/text.h"
 #include "engine/permissions/file_scope.h"
 #include "engine/tools/arguments.h"

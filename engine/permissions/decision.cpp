@@ -4,7 +4,7 @@
 
 #include "engine/base/escape.h"
 #include "engine/base/json.h"
-#include "engine/base/redact.h"
+#include "engine/base/secrets/redact.h"
 
 namespace tarv {
 

@@ -2,9 +2,9 @@
 
 #include "engine/base/env.h"
 #include "engine/base/files.h"
-#include "engine/base/git.h"
-#include "engine/base/git_config.h"
-#include "engine/base/git_index.h"
+#include "engine/base/git/git.h"
+#include "engine/base/git/git_config.h"
+#include "engine/base/git/git_index.h"
 #include "engine/base/paths.h"
 #include "engine/base/text.h"
 #include "engine/permissions/file_scope.h"

@@ -2,7 +2,7 @@
 #include <fmt/format.h>
 
 #include "engine/base/display_text.h"
-#include "engine/base/redact.h"
+#include "engine/base/secrets/redact.h"
 #include "engine/base/text.h"
 #include "engine/base/version.h"
 #include "engine/providers/failure.h"

@@ -1,7 +1,7 @@
 #include "engine/shell/command_record.h"
 
 #include "engine/base/json.h"
-#include "engine/base/redact.h"
+#include "engine/base/secrets/redact.h"
 
 namespace tarv::shell {
 

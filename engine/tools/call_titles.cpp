@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "engine/base/display_text.h"
-#include "engine/base/redact.h"
+#include "engine/base/secrets/redact.h"
 #include "engine/base/text.h"
 #include "engine/base/text_width.h"
 #include "engine/base/utf8.h"

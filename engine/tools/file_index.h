@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "engine/base/walk.h"
+#include "engine/base/git/walk.h"
 #include "engine/conversation/tool_context.h"
 
 namespace tarv::fileIndex {

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "engine/base/error.h"
-#include "engine/base/walk.h"
+#include "engine/base/git/walk.h"
 
 namespace tarv {
 

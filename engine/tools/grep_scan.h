@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "engine/base/call_control.h"
-#include "engine/base/walk.h"
+#include "engine/base/git/walk.h"
 #include "engine/tools/glob_matcher.h"
 
 namespace tarv::grepScan {

@@ -2,9 +2,9 @@
 #include <fmt/core.h>
 #include <gmock/gmock.h>
 
-#include "engine/base/git_config.h"
-#include "engine/base/git_index.h"
-#include "engine/base/ignore.h"
+#include "engine/base/git/git_config.h"
+#include "engine/base/git/git_index.h"
+#include "engine/base/git/ignore.h"
 #include "engine/base/test_folder.h"
 #include "engine/conversation/tool_context.h"
 #include "engine/tools/grep_scan.h"

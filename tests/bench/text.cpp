@@ -1,8 +1,8 @@
 // How fast command output is masked and made fit to show.
 #include "engine/base/diff.h"
 #include "engine/base/display_text.h"
-#include "engine/base/redact.h"
 #include "engine/base/regex.h"
+#include "engine/base/secrets/redact.h"
 #include "engine/base/text_width.h"
 #include "tests/bench/measure.h"
 

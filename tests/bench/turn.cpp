@@ -7,10 +7,10 @@
 
 #include <chrono>
 
-#include "engine/agent/tool_round.h"
-#include "engine/agent/turn.h"
-#include "engine/agent/turn_context.h"
-#include "engine/agent/turn_host.h"
+#include "engine/agent/calls/tool_round.h"
+#include "engine/agent/context/turn_context.h"
+#include "engine/agent/turn/turn.h"
+#include "engine/agent/turn/turn_host.h"
 #include "engine/base/paths.h"
 #include "engine/base/test_folder.h"
 #include "engine/permissions/session_permissions.h"

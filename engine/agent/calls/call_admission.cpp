@@ -1,0 +1,121 @@
+#include "engine/agent/calls/call_admission.h"
+
+#include "engine/agent/calls/call_preparation.h"
+#include "engine/agent/calls/call_targets.h"
+#include "engine/base/trace.h"
+#include "engine/conversation/tool_context.h"
+#include "engine/conversation/tool_error.h"
+#include "engine/permissions/decision.h"
+#include "engine/tools/call_titles.h"
+#include "engine/tools/dispatch.h"
+#include "engine/tools/failure_text.h"
+
+namespace tarv {
+namespace {
+
+Admission notRun(CallOutcome outcome) {
+  return {.answer = std::move(outcome)};
+}
+
+// The same change of the same file, however its arguments were written.
+std::string fingerprint(const FileMutationRequest& request, const ApprovedTarget& target) {
+  digest::Sha256 sum;
+  const auto add = [&](std::string_view text) {
+    sum.update(std::to_string(text.size())).update(":").update(text);
+  };
+  add(request.edit ? "edit" : "write");
+  add(target.path);
+  add(request.content);
+  for (const EditReplacement& replacement : request.replacements) {
+    add(replacement.oldText);
+    add(replacement.newText);
+    add(replacement.all ? "all" : "one");
+  }
+  const digest::Bytes32 bytes = sum.finish();
+  return {bytes.begin(), bytes.end()};
+}
+
+}  // namespace
+
+PermissionMode CallAdmission::mode() const {
+  return host_.permissionMode ? host_.permissionMode() : PermissionMode::ask;
+}
+
+Result<Admission> CallAdmission::admit(const PlannedCall& planned, const CancelToken& cancel) {
+  const ToolCall& call = planned.runs;
+  TRY(checkCancelled(cancel));
+  if (planned.answer) return notRun(*planned.answer);
+  if (!planned.tool)
+    return notRun({.run = tools::unsupportedTool(host_.tools, call.name), .end = ToolOutcome::failed});
+  if (const auto problem = toolCalls::targetProblem(planned, host_.workspace); !problem.empty())
+    return notRun(CallOutcome::notRun(std::string(problem), ToolOutcome::denied));
+  for (const auto* check : {&host_.admitTool, &host_.toolAvailable}) {
+    if (!*check) continue;
+    if (auto refusal = (*check)(call)) return notRun(CallOutcome::notRun(std::move(*refusal)));
+  }
+  if (tools::isFileMutationTool(call.name)) return admitChange(call, *planned.tool, cancel);
+  if (!host_.decidePermission) return Admission{.permit = {.cancel = cancel}};
+  return judge(call, host_.decidePermission(call, mode()), cancel);
+}
+
+// The user agrees to what will become of the file, not to a wish.
+Result<Admission> CallAdmission::admitChange(const ToolCall& call, const ToolDef& tool,
+                                             const CancelToken& cancel) {
+  if (!host_.decideMutation) return Admission{.permit = {.cancel = cancel}};  // the host's own right must do
+  ToolContext context = toolCalls::readingContext(host_, call);
+  auto request = tool.parse(context, call.arguments);
+  if (!request)
+    return notRun({.run = {.output = std::move(request.error()), .ran = false}, .end = ToolOutcome::failed});
+  if (auto mistake = (*request)->check(context)) return notRun(CallOutcome::notRun(std::move(*mistake)));
+
+  const FileMutationRequest& wish = *(*request)->fileMutation();
+  // A refusal quotes lines of the file only where the model may read it.
+  const auto target = workspaceTarget::resolve(host_.workspace, wish.path, !wish.edit);
+  const bool near = target && (!target->outsideWorkspace || mode() == PermissionMode::fullAccess);
+  const bool readable =
+      near && (!host_.mayReadInstructions || host_.mayReadInstructions(target->path).value_or(false));
+  auto change = fileMutation::prepare(call, wish, host_.workspace, nullptr, readable);
+  if (!change) {
+    const fileMutation::Refusal& refusal = change.error();
+    return notRun(CallOutcome::notRun(
+        refusal.error == Error::None ? refusal.text : tools::failureResult(call.name, refusal.error)));
+  }
+  const std::string mark = fingerprint(wish, (*change)->target);
+  if (refusedChanges_.contains(mark))
+    return judge(call, PermissionDecision{.outcome = PermissionOutcome::deny}, cancel);
+
+  auto decision = host_.decideMutation(call, **change, mode());
+  if (decision && decision->outcome == PermissionOutcome::deny &&
+      decision->reason() == DenialReason::userDenied)
+    refusedChanges_.insert(mark);
+  Admission admission = TRY(judge(call, std::move(decision), cancel));
+  if (admission.answer) return admission;
+  admission.change = std::move(*change);
+  admission.permit.change = admission.change.get();
+  return admission;
+}
+
+Result<Admission> CallAdmission::judge(const ToolCall& call, Result<PermissionDecision> decision,
+                                       const CancelToken& cancel) {
+  TRY(checkCancelled(cancel));
+  if (!decision) {  // a target that can't be found has words of its own
+    const auto text = tools::failureText(decision.error(), call);
+    if (!text) return fail(decision.error());
+    CallOutcome outcome = CallOutcome::notRun(text->text);
+    outcome.run.displayText = text->displayText;
+    return notRun(std::move(outcome));
+  }
+  if (decision->allowed())
+    return Admission{.permit = {.grants = std::move(decision->grants),
+                                .cancel = cancel,
+                                .cleanShell = decision->cleanShell}};
+  const DenialReason reason = decision->reason();
+  std::string text = decision->failureText.empty() ? permissions::writeDenialResult(call.name, *decision)
+                                                   : std::move(decision->failureText);
+  log::trace("permission", "event=execution_result call={} tool={} reason={} bytes={}", call.id, call.name,
+             permissions::denialReasonName(reason), text.size());
+  return notRun(CallOutcome::notRun(std::move(text), ToolOutcome::denied,
+                                    std::string(permissions::denialLabel(reason))));
+}
+
+}  // namespace tarv

@@ -1,0 +1,16 @@
+// How the user is told of a finished tool call.
+#pragma once
+
+#include "engine/agent/calls/planned_call.h"
+#include "engine/agent/turn/turn_host.h"
+
+namespace tarv::toolReports {
+
+// `shown`: the result's text as it was made ready for the model, or the user's own form of it.
+ToolEvent ended(const TurnHost& host, const PlannedCall& call, const CallOutcome& outcome,
+                std::string_view shown);
+
+// "Cancelled", or of a call that only waited "Stopped waiting for".
+std::string_view stoppedLabel(const ToolCall& call);
+
+}  // namespace tarv::toolReports

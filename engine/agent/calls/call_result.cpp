@@ -1,0 +1,90 @@
+#include "engine/agent/calls/call_result.h"
+
+#include <fmt/format.h>
+
+#include "engine/base/clock.h"
+#include "engine/base/trace.h"
+#include "engine/base/utf8.h"
+#include "engine/conversation/result_text.h"
+#include "engine/sessions/saved_result.h"
+
+namespace tarv::toolResults {
+namespace {
+
+constexpr std::size_t noisyCap = 16384;    // of outputs that are long by nature
+constexpr std::size_t keptPreview = 4096;  // in the session's log
+
+// Images are read again by a name of their own; the text begins with it.
+std::string saveImages(ToolResult& result, const Save& save) {
+  if (result.images.empty() || !save) return {};
+  auto saved = save(sessions::imageBlocks(result.images));
+  if (!saved) {
+    log::trace("tool", "event=images_not_saved error={}", errorName(saved.error()));
+    return {};
+  }
+  result.imageHandle = "image-" + *saved;
+  return fmt::format("Saved images: {}. Use read_tool_result with this handle to load them again.\n",
+                     result.imageHandle);
+}
+
+}  // namespace
+
+ModelFacingResult prepareModelFacing(std::string_view tool, std::string output, std::size_t cap,
+                                     const Save& save) {
+  ModelFacingResult result{.originalBytes = output.size()};
+  std::string text = textOrBinaryNote(std::move(output));
+  const bool longByNature = tool == "shell" || (tool.starts_with("mcp_") && save);
+  const std::size_t most = longByNature ? std::min(cap, noisyCap) : cap;
+  result.storedBytes = text.size();
+  if (text.size() <= most) {
+    result.text = std::move(text);
+    return result;
+  }
+
+  result.cut = true;
+  const auto saved = save ? save(text) : fail(Error::BlobStoreClosed);
+  if (saved) {
+    result.handle = *saved;
+    result.preview = clipMiddle(text, keptPreview);
+  } else if (save) {
+    log::trace("tool", "event=result_not_saved error={}", errorName(saved.error()));
+  }
+  if (tool == "read_tool_result")  // a preview of a preview would lead nowhere
+    result.text = capModelFacingResult(tool, std::move(text), most).text;
+  else if (saved)
+    result.text = savedPreview(result.handle, text, most);
+  else
+    result.text = truncateMiddle(tool, std::move(text), most).text;
+  if (!saved) result.storedBytes = result.text.size();
+  return result;
+}
+
+ToolResult finish(const ToolCall& call, CallOutcome& outcome, std::size_t cap, const Save& save) {
+  ToolRunResult& run = outcome.run;
+  ToolResult result{.callId = call.id,
+                    .toolName = call.name,
+                    .failed = run.output.failed,
+                    .providerNative = call.providerExecuted,
+                    .createdAtMs = clock::nowMs(),
+                    .images = std::move(run.output.images),
+                    .file = run.file,
+                    .replay = run.output.replay,
+                    .process = run.output.process,
+                    .terminal = run.output.terminal};
+  const std::string note = saveImages(result, save);
+  const std::size_t room = cap > note.size() ? cap - note.size() : 0;
+  ModelFacingResult text = prepareModelFacing(call.name, std::move(run.output.text), room, save);
+  result.output = note + text.text;
+  result.truncated = text.cut;
+  result.outputHandle = std::move(text.handle);
+  result.outputBytes = text.originalBytes;
+  result.storedBytes = text.cut ? text.storedBytes : result.output.size();
+  if (!text.preview.empty()) result.preview = std::move(text.preview);
+  if (!text.cut && !run.displayText.empty()) {
+    std::string shown = textOrBinaryNote(run.displayText);
+    if (shown != result.output) result.displayOutput = std::move(shown);
+  }
+  return result;
+}
+
+}  // namespace tarv::toolResults

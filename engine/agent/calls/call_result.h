@@ -1,0 +1,22 @@
+// What the model reads of a finished call, and what the session keeps of it.
+#pragma once
+
+#include "engine/agent/calls/planned_call.h"
+#include "engine/agent/turn/turn_host.h"
+
+namespace tarv {
+
+namespace toolResults {
+
+using Save = std::function<Result<std::string>(std::string_view text)>;
+
+// Cuts an output to `cap` bytes, less for some tools. What is cut is saved before, where `save` can do it,
+// and the model told how to read the rest. `tool` as the model calls it.
+ModelFacingResult prepareModelFacing(std::string_view tool, std::string output, std::size_t cap,
+                                     const Save& save);
+
+// Takes what it needs out of the outcome.
+ToolResult finish(const ToolCall& call, CallOutcome& outcome, std::size_t cap, const Save& save);
+
+}  // namespace toolResults
+}  // namespace tarv

@@ -1,0 +1,44 @@
+#include "engine/agent/calls/call_run.h"
+
+#include "engine/agent/calls/call_groups.h"
+#include "engine/agent/calls/call_report.h"
+#include "engine/conversation/tool_error.h"
+#include "engine/tools/mutation.h"
+
+namespace tarv::toolCalls {
+namespace {
+
+// The workspace as it was can be had back only if it was captured first.
+void captureWorkspace(const TurnHost& host, const PlannedCall& call, const ToolPermit& permit) {
+  if (call.tool && tools::onlyReads(*call.tool)) return;
+  if (host.capture) host.capture(CaptureMoment::awaitCapture);
+  if (permit.change && host.captureBeforeTool)
+    host.captureBeforeTool(permit.change->target.path, call.runs.name);
+}
+
+}  // namespace
+
+CallOutcome run(const TurnHost& host, const PlannedCall& call, const ToolPermit& permit) {
+  if (permit.cancel.cancelled()) return cancelled(call);
+  captureWorkspace(host, call, permit);
+  Result<ToolRunResult> run = fail(Error::UnsupportedTool);
+  try {
+    if (host.executeTool) run = host.executeTool(call.runs, permit);
+  } catch (const std::bad_alloc&) {
+    run = fail(Error::OutOfMemory);
+  }
+  if (run) {
+    const bool failed = run->output.failed;
+    return {.run = std::move(*run), .end = failed ? ToolOutcome::failed : ToolOutcome::completed};
+  }
+  if (run.error() == Error::Cancelled && permit.cancel.cancelled()) return cancelled(call);
+  CallOutcome failed = CallOutcome::notRun(tools::failureResult(call.runs.name, run.error()));
+  if (run.error() == Error::OutOfMemory || run.error() == Error::TerminalHungUp) failed.fatal = run.error();
+  return failed;
+}
+
+CallOutcome cancelled(const PlannedCall& call) {
+  return {.end = ToolOutcome::cancelled, .label = std::string(toolReports::stoppedLabel(call.runs))};
+}
+
+}  // namespace tarv::toolCalls

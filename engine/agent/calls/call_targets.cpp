@@ -1,0 +1,116 @@
+#include "engine/agent/calls/call_targets.h"
+
+#include <fmt/format.h>
+
+#include "engine/base/env.h"
+#include "engine/base/paths.h"
+#include "engine/base/text.h"
+#include "engine/conversation/tool_arguments.h"
+#include "engine/tools/tool_paths.h"
+
+namespace tarv {
+
+ScopedRules::ScopedRules(ProjectInstructionRequest request, const ProjectInstructions& known)
+    : request_(std::move(request)) {
+  remember(known);
+}
+
+ProjectInstructions ScopedRules::load(std::vector<CallTarget> targets) {
+  request_.targets = std::move(targets);
+  ProjectInstructions loaded = projectRules::loadForToolCall(request_);
+  remember(loaded);
+  return loaded;
+}
+
+void ScopedRules::remember(const ProjectInstructions& loaded) {
+  const auto add = [](std::vector<std::string>& to, const std::vector<std::string>& from) {
+    to.insert(to.end(), from.begin(), from.end());
+  };
+  add(request_.loadedPaths, loaded.loadedPaths);
+  add(request_.handledFolders, loaded.handledFolders);
+  add(request_.remindedPaths, loaded.remindedPaths);
+}
+
+std::vector<CallTarget> toolCalls::targetsOf(const PlannedCall& call, std::string_view workspace) {
+  if (!call.tool || call.answer || workspace.empty()) return {};
+  const SubjectKind kind = call.tool->subjectKind;
+  const bool command = call.tool->kind == ToolKind::command;
+  if (!command && (kind < SubjectKind::readPath || kind > SubjectKind::editPath)) return {};
+  auto parsed = json::parse(call.runs.arguments);
+  if (!parsed || !parsed->object()) return {};
+  const auto arguments = tools::unwrapRequestArgs(std::move(*parsed));
+  if (!arguments) return {};
+
+  const std::string* path = json::stringMember(*arguments, command ? "cwd" : "path");
+  const std::string_view named = path ? text::trim(*path) : "";
+  const bool folder = command || kind == SubjectKind::searchRoot;
+  if (named.empty() && !folder) return {};
+  auto real = paths::resolveToolPath(workspace, named.empty() ? "." : named, env::homeDir(), true,
+                                     paths::PathMode::openOrMissing);
+  if (!real) return {};
+  return {{.path = std::move(*real), .isFolder = folder}};
+}
+
+std::string_view toolCalls::targetProblem(const PlannedCall& call, std::string_view workspace) {
+  if (call.targets.empty()) return {};
+  const auto now = targetsOf(call, workspace);
+  if (now == call.targets) return {};
+  if (now.empty()) {
+    return "Not executed: the target of this call was deleted or can no longer be resolved after this step "
+           "was "
+           "prepared. Reissue the call if you still want to run it.";
+  }
+  const bool changesFile = call.tool->kind == ToolKind::write || call.tool->kind == ToolKind::edit;
+  return changesFile
+             ? "Not executed: the file target of this mutation changed after this step was prepared. "
+               "Reissue the call to prepare and run it on the current target."
+             : "Not executed: the target of this call changed after this step was prepared. Reissue the "
+               "call to run it on the current target.";
+}
+
+std::vector<std::string> toolCalls::loadRules(std::vector<PlannedCall>& calls, const TurnHost& host,
+                                              const Conversation* conversation) {
+  const auto hasRead = [conversation](std::string_view text) {
+    return conversation && std::ranges::any_of(*conversation, [text](const ModelMessage& message) {
+             return message.text.contains(text);
+           });
+  };
+  std::vector<std::string> texts;
+  std::vector<std::string> files;
+  for (PlannedCall& call : calls) {
+    if (!host.projectRules || call.targets.empty()) continue;
+    ProjectInstructions rules = host.projectRules(call.targets);
+    for (const std::string& notice : rules.notices) {
+      if (host.notice) host.notice(notice, NoticeLevel::warning, false);
+    }
+    if (!rules.reminders.empty()) texts.push_back(std::move(rules.reminders));
+    if (!rules.text.empty() && !hasRead(rules.text)) {
+      // Its first line names the file.
+      const bool changed = hasRead(std::string_view(rules.text).substr(0, rules.text.find('\n')));
+      texts.push_back((changed ? "The rules below replace the earlier copy from the same file.\n\n" : "") +
+                      std::move(rules.text));
+      files.insert(files.end(), rules.loadedPaths.begin(), rules.loadedPaths.end());
+    }
+
+    std::vector<std::string> unread;
+    for (const std::string& file : files) {
+      const std::string_view folder = paths::parent(file).value_or("/");
+      if (std::ranges::any_of(call.targets, [&](const CallTarget& target) {
+            return paths::containsPath(folder, target.path);
+          }))
+        unread.push_back(toolPaths::displayPath(host.workspace, file));
+    }
+    if (unread.empty()) continue;
+    CallOutcome putOff = CallOutcome::notRun(
+        "Scoped project instructions were added before execution. Review them and reissue this tool call if "
+        "it "
+        "is still appropriate.",
+        ToolOutcome::deferred);
+    putOff.run.displayText =
+        fmt::format("Reading project instructions before continuing: {}", fmt::join(unread, ", "));
+    call.answer = std::move(putOff);
+  }
+  return texts;
+}
+
+}  // namespace tarv

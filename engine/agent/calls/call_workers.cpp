@@ -1,0 +1,38 @@
+#include "engine/agent/calls/call_workers.h"
+
+namespace tarv {
+
+void CallWorkers::run(std::size_t count, std::size_t atOnce, const std::function<void(std::size_t)>& work,
+                      const std::function<void(std::size_t)>& ended) {
+  std::unique_lock lock(mutex_);
+  work_ = &work;
+  done_.assign(count, false);
+  next_ = 0;
+  atOnce_ = atOnce;
+  while (threads_.size() < std::min(count, atOnce))
+    threads_.emplace_back([this](const std::stop_token& stop) { serve(stop); });
+  due_.notify_all();
+  for (std::size_t piece = 0; piece < count; ++piece) {
+    ended_.wait(lock, [&] { return done_[piece] != 0; });
+    lock.unlock();
+    ended(piece);
+    lock.lock();
+  }
+}
+
+void CallWorkers::serve(const std::stop_token& stop) {
+  std::unique_lock lock(mutex_);
+  while (due_.wait(lock, stop, [&] { return next_ < done_.size() && running_ < atOnce_; })) {
+    const std::size_t piece = next_++;
+    ++running_;
+    lock.unlock();
+    (*work_)(piece);
+    lock.lock();
+    --running_;
+    done_[piece] = true;
+    ended_.notify_one();
+    due_.notify_one();
+  }
+}
+
+}  // namespace tarv

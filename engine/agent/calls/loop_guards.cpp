@@ -1,0 +1,82 @@
+#include "engine/agent/calls/loop_guards.h"
+
+#include <fmt/format.h>
+
+#include "engine/agent/calls/shell_answers.h"
+
+namespace tarv {
+namespace {
+
+constexpr unsigned mostInARow = 3;
+
+bool searchesWeb(const PlannedCall& call) {
+  const std::string& name = call.runs.name;
+  return (call.tool && call.tool->kind == ToolKind::webSearch) || name == "exa_search" ||
+         name == "perplexity_search" || name == "parallel_search";
+}
+
+}  // namespace
+
+void LoopGuards::beginRound(std::span<const PlannedCall> calls) {
+  allUnreadable_ = !calls.empty() && std::ranges::none_of(calls, [](const PlannedCall& planned) {
+    return planned.call.usable();
+  });
+  progress_ = refusedAgain_ = false;
+  refused_.clear();
+  failed_.clear();
+}
+
+void LoopGuards::note(const PlannedCall& planned, const CallOutcome& outcome, ToolResult& result) {
+  const ToolCall& call = planned.runs;
+  if (outcome.end == ToolOutcome::deferred) return;
+  if (!result.failed) {
+    progress_ |= result.file || searchesWeb(planned);
+    return;
+  }
+  if (call.name == "shell") {
+    failed_.try_emplace(call.arguments, 0);
+    if (shellAnswers::countRequestProblems(result.output)) {
+      refusedAgain_ |= refusedBefore_.contains(result.output);
+      refused_.insert(result.output);
+    }
+  }
+  // A refusal has words of its own.
+  if (outcome.end == ToolOutcome::denied) return;
+  if (const int tries = ++tries_[{call.name, call.arguments}]; tries > 1) {
+    result.output += fmt::format(
+        "\n\nThis exact call has already failed {} times this turn with the same arguments. Do not retry it "
+        "unchanged.",
+        tries);
+  }
+}
+
+std::optional<LoopGuards::Stop> LoopGuards::endRound() {
+  unreadableInARow_ = allUnreadable_ ? std::min(unreadableInARow_ + 1, mostInARow) : 0;
+  if (unreadableInARow_ == mostInARow) {
+    return Stop{
+        "repeated_malformed_tool_arguments",
+        "Repeated malformed tool arguments stopped the agent loop. The invalid calls were not executed. "
+        "Continue with a follow-up prompt if needed."};
+  }
+  if (refusedAgain_) {
+    return Stop{"terminal_validation_retry",
+                "Repeated shell validation failures stopped the tool loop. The invalid shell calls were not "
+                "executed and produced no shell effect."};
+  }
+  refusedBefore_ = std::move(refused_);
+
+  bool stuck = false;
+  for (auto& [arguments, rounds] : failed_) {
+    const auto before = failedBefore_.find(arguments);
+    rounds = progress_ || before == failedBefore_.end() ? 1 : before->second + 1;
+    stuck |= rounds >= mostInARow;
+  }
+  failedBefore_ = std::move(failed_);
+  if (!stuck) return std::nullopt;
+  return Stop{
+      "repeated_shell_execution_failure",
+      "Repeated identical shell failures stopped the tool loop. The failed action was not retried again; "
+      "inspect the environment or change the action before continuing."};
+}
+
+}  // namespace tarv

@@ -1,0 +1,34 @@
+// A tool call on its way from the model's reply to its result: what the phases of a tool round hand on.
+#pragma once
+
+#include <string>
+
+#include "engine/agent/context/project_instructions.h"
+#include "engine/conversation/tool_def.h"
+#include "engine/conversation/tool_output.h"
+#include "engine/conversation/turn_events.h"
+
+namespace tarv {
+
+struct CallOutcome {
+  ToolRunResult run;
+  ToolOutcome end = ToolOutcome::completed;
+  std::optional<Error> fatal;  // ends the turn
+  std::string label;           // what the user is told of the end: "Denied", "Cancelled"; may be empty
+
+  static CallOutcome notRun(std::string text, ToolOutcome end = ToolOutcome::failed, std::string label = {}) {
+    return {.run = {.output = ToolOutput::failure(std::move(text)), .ran = false},
+            .end = end,
+            .label = std::move(label)};
+  }
+};
+
+struct PlannedCall {
+  ToolCall call;                      // as the conversation holds it
+  ToolCall runs;                      // what it comes to: the tool behind a toolbox call
+  const ToolDef* tool = nullptr;      // of `runs`; null when this run has no such tool
+  std::vector<CallTarget> targets;    // as they were when the reply came
+  std::optional<CallOutcome> answer;  // of a call that can't run as it is
+};
+
+}  // namespace tarv

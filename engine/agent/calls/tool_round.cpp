@@ -1,0 +1,163 @@
+#include "engine/agent/calls/tool_round.h"
+
+#include "engine/agent/calls/call_preparation.h"
+#include "engine/agent/calls/call_report.h"
+#include "engine/agent/calls/call_result.h"
+#include "engine/agent/calls/call_run.h"
+#include "engine/agent/calls/call_targets.h"
+#include "engine/agent/turn/turn.h"
+#include "engine/base/trace.h"
+
+namespace tarv {
+namespace {
+
+constexpr std::size_t readersAtOnce = 8;
+
+CallOutcome providerOutcome(const ToolCall& call) {
+  return {.run = {.output = ToolOutput::success(call.providerResult.value_or(""))}};
+}
+
+}  // namespace
+
+std::vector<ToolCall> ToolRunner::prepare(std::vector<ToolCall> calls, const CancelToken& cancel) {
+  calls_ = toolCalls::prepare(std::move(calls), setup_.host, setup_.options.model.model, cancel);
+  rules_ = toolCalls::loadRules(calls_, setup_.host, setup_.conversation);
+  std::vector<ToolCall> readable;
+  for (const PlannedCall& planned : calls_) readable.push_back(planned.call);
+  return readable;
+}
+
+ToolRound ToolRunner::run(const CancelToken& cancel) {
+  ToolRound round{.notes = std::move(rules_)};
+  ended_ = 0;
+  guards_.beginRound(calls_);
+  while (ended_ < calls_.size() && !round.error) {
+    const auto ran = runGroup(nextGroup(), cancel, round);
+    if (!ran) round.error = ran.error();
+  }
+  if (round.error)
+    closeOpenCalls(round);
+  else
+    round.stop = guards_.endRound();
+  return round;
+}
+
+// Reads run together where nobody may have to be asked in between; most other calls run alone.
+CallGroup ToolRunner::nextGroup() const {
+  const CallGroup group = tools::planParallelGroup(Calls(calls_).subspan(ended_));
+  const auto& mode = setup_.host.permissionMode;
+  const bool asks = !mode || mode() == PermissionMode::ask;
+  if (group.count < 2 || (group.kind == CallGroupKind::readOnly && asks)) return {.count = 1};
+  log::trace("tool", "event=parallel_tool_group kind={} calls={}", tools::groupName(group.kind), group.count);
+  return group;
+}
+
+Result<std::vector<Admission>> ToolRunner::admit(Calls calls, const CancelToken& cancel) {
+  std::vector<Admission> admissions;
+  for (const PlannedCall& call : calls) {
+    if (call.call.providerExecuted)
+      admissions.push_back({.answer = providerOutcome(call.call)});
+    else
+      admissions.push_back(TRY(admission_.admit(call, cancel)));
+  }
+  return admissions;
+}
+
+Result<> ToolRunner::runGroup(const CallGroup& group, const CancelToken& cancel, ToolRound& round) {
+  const Calls calls = Calls(calls_).subspan(ended_, group.count);
+  std::vector<Admission> admissions = TRY(admit(calls, cancel));
+  for (std::size_t at = 0; at < calls.size(); ++at) {
+    if (!admissions[at].answer || calls[at].call.providerExecuted) tellStart(calls[at]);
+  }
+
+  std::vector<CallOutcome> outcomes(calls.size());
+  const auto run = [&](std::size_t at) {
+    Admission& admission = admissions[at];
+    outcomes[at] = admission.answer ? std::move(*admission.answer)
+                                    : toolCalls::run(setup_.host, calls[at], admission.permit);
+  };
+  Result<> kept;
+  const auto ended = [&](std::size_t at) {
+    ++ended_;
+    const auto done = keep(calls[at], std::move(outcomes[at]), round);
+    if (kept) kept = done;
+  };
+  if (calls.size() == 1) {
+    run(0);
+    ended(0);
+  } else {
+    const bool reads = group.kind == CallGroupKind::readOnly;
+    workers_.run(calls.size(), reads ? readersAtOnce : calls.size(), run, ended);
+  }
+  TRY(kept);
+  return checkCancelled(cancel);
+}
+
+// The outcome becomes a result. An error ends the turn.
+Result<> ToolRunner::keep(const PlannedCall& call, CallOutcome outcome, ToolRound& round) {
+  if (outcome.end == ToolOutcome::cancelled) {
+    if (!round.openCall) round.openCall = call.call.id;
+    tellEnd(call, outcome);
+    return {};
+  }
+  const TurnHost& host = setup_.host;
+  ToolResult result =
+      toolResults::finish(call.call, outcome, setup_.options.maxToolResultBytes, host.saveResult);
+  guards_.note(call, outcome, result);
+  ToolRunResult& run = outcome.run;
+  if (run.file) {
+    FilePresentation file = *run.file;
+    file.lifecycleId = {setup_.turnId, call.call.id};
+    result.file = std::move(file);
+  }
+  for (const std::string& notice : run.notices) {
+    if (host.notice) host.notice(notice, NoticeLevel::info, false);
+  }
+  round.usage.add(run.usage);
+  if (run.wholeFileRead) round.wholeReads.push_back(call.call.id);
+  if (!run.modelNote.empty()) round.notes.push_back(std::move(run.modelNote));
+  tellEnd(call, outcome, result.displayOutput ? *result.displayOutput : result.output);
+  round.results.push_back(std::move(result));
+  return outcome.fatal ? fail(*outcome.fatal) : Result<>();
+}
+
+// What was known before the round ended is kept; the rest is told as not run.
+void ToolRunner::closeOpenCalls(ToolRound& round) {
+  const auto known = [&round](const PlannedCall& call) -> std::optional<CallOutcome> {
+    if (call.call.providerExecuted) return providerOutcome(call.call);
+    if (call.answer || round.error != Error::NonInteractivePermissionRequired) return call.answer;
+    // Whoever goes on with the session has to know what was wanted.
+    return CallOutcome::notRun(
+        "Not executed: an action of this step needs the user's approval, and nobody could be asked.",
+        ToolOutcome::denied, "Denied");
+  };
+  for (; ended_ < calls_.size(); ++ended_) {
+    const PlannedCall& call = calls_[ended_];
+    if (auto outcome = known(call))
+      (void)keep(call, std::move(*outcome), round);
+    else if (round.error == Error::Cancelled)
+      tellEnd(call, toolCalls::cancelled(call));
+    else
+      tellEnd(call, CallOutcome::notRun(std::string(errorName(*round.error)), ToolOutcome::failed, "Failed"));
+  }
+}
+
+void ToolRunner::tellStart(const PlannedCall& call) const {
+  const TurnHost& host = setup_.host;
+  if (!host.toolEvent) return;
+  host.toolEvent({.kind = ToolEvent::Kind::started,
+                  .turnId = setup_.turnId,
+                  .callId = call.call.id,
+                  .toolName = call.runs.name,
+                  .arguments = call.runs.arguments,
+                  .title = host.describeCall ? host.describeCall(call.runs) : ""});
+}
+
+void ToolRunner::tellEnd(const PlannedCall& call, const CallOutcome& outcome, std::string_view shown) const {
+  if (!setup_.host.toolEvent) return;
+  ToolEvent event = toolReports::ended(setup_.host, call, outcome, shown);
+  event.turnId = setup_.turnId;
+  setup_.host.toolEvent(event);
+}
+
+}  // namespace tarv

@@ -1,0 +1,44 @@
+#include "engine/agent/context/context_updates.h"
+
+#include <ranges>
+
+namespace tarv {
+namespace {
+
+constexpr std::string_view opening = "<tarv-context-update>";
+constexpr std::string_view head =
+    "\nThe runtime context changed during this session. These blocks replace the turn context and runtime "
+    "notes in the instructions above, and any earlier update:\n";
+
+std::string buildBlock(const std::vector<std::string>& blocks) {
+  std::string text(opening);
+  text += head;
+  for (const std::string& block : blocks) text.append("\n").append(block).append("\n");
+  return text + "</tarv-context-update>";
+}
+
+}  // namespace
+
+ContextUpdates::ContextUpdates(std::span<const ConversationFrame> history) {
+  for (const ConversationFrame& frame : history | std::views::reverse) {
+    const TurnRecord* turn = recordOf(frame);
+    if (!turn) return;  // LATER: a compaction's own record of the context
+    for (const ContextNote& note : turn->contextNotes | std::views::reverse) {
+      if (lastUpdate_.empty() && note.text.starts_with(opening)) lastUpdate_ = note.text;
+    }
+    if (!turn->runtimeContext) continue;
+    baseline_ = *turn->runtimeContext;
+    return;
+  }
+}
+
+std::optional<std::string> ContextUpdates::next(const std::vector<std::string>& blocks) {
+  if (baseline_.empty()) baseline_ = blocks;
+  if (lastUpdate_.empty() && blocks == baseline_) return std::nullopt;
+  std::string update = buildBlock(blocks);
+  if (update == lastUpdate_) return std::nullopt;
+  lastUpdate_ = update;
+  return update;
+}
+
+}  // namespace tarv

@@ -1,0 +1,131 @@
+#include "engine/agent/model/failure_class.h"
+
+#include <fmt/format.h>
+
+#include "engine/base/error_text.h"
+#include "engine/base/text.h"
+#include "engine/base/utf8.h"
+#include "engine/providers/failure.h"
+
+namespace tarv {
+namespace {
+
+std::optional<std::uint32_t> milliseconds(std::optional<std::uint64_t> seconds) {
+  if (!seconds) return std::nullopt;
+  return static_cast<std::uint32_t>(std::min<std::uint64_t>(*seconds, UINT32_MAX / 1000) * 1000);
+}
+
+// Whose expiry the user mends by signing in again.
+bool isSignIn(std::optional<CredentialKind> kind) {
+  return kind == CredentialKind::tarvLogin || kind == CredentialKind::chatgptSubscription ||
+         kind == CredentialKind::grokSubscription || kind == CredentialKind::googleSubscription;
+}
+
+}  // namespace
+
+std::optional<RetryFailure> providers::classifyFailure(const ProviderFailure& failure,
+                                                       std::optional<CredentialKind> credential) {
+  using Kind = ProviderErrorKind;
+  if (failure.needsAnotherKey) return std::nullopt;
+  const auto delay = milliseconds(failure.retryAfterSeconds);
+  if (failure.allowanceExhausted) return RetryFailure{.failure = FailureClass::dailyLimit, .delay = delay};
+  if (failure.kind == Kind::quotaExhausted || isQuotaBody(failure.message))
+    return RetryFailure{.failure = FailureClass::quota};
+  if (isContextOverflow(failure)) return RetryFailure{.failure = FailureClass::tooLong};
+  switch (failure.kind) {
+    case Kind::rateLimited:
+      return RetryFailure{
+          .failure = FailureClass::rateLimited, .delay = delay, .schedule = failure.retryScheduleMs};
+    case Kind::serverError:
+    case Kind::badGateway:
+    case Kind::unavailable:
+    case Kind::gatewayTimeout:
+      return RetryFailure{
+          .failure = FailureClass::server, .delay = delay, .schedule = failure.retryScheduleMs};
+    case Kind::unauthorized:
+      return isSignIn(credential) ? std::optional(RetryFailure{.failure = FailureClass::signIn})
+                                  : std::nullopt;
+    default:
+      return RetryFailure{.failure = FailureClass::rejected};
+  }
+}
+
+std::optional<RetryFailure> providers::classifyError(Error error, const CallFailureNote& note) {
+  const auto transport = note.transport ? note.transport : transportFailureClass(error);
+  if (!transport) {
+    const bool cutOff = error == Error::HttpBodyCutOff || error == Error::HttpChunkTruncated ||
+                        error == Error::HttpRequestTruncated || error == Error::EndOfStream ||
+                        error == Error::IncompleteStream || error == Error::StreamClosed ||
+                        error == Error::ResponsesStreamIncomplete;
+    return cutOff ? std::optional(RetryFailure{.failure = FailureClass::dropped}) : std::nullopt;
+  }
+  switch (*transport) {
+    case TransportFailureClass::unreachable:
+      return RetryFailure{.failure = FailureClass::offline, .label = note.endpoint};
+    case TransportFailureClass::malformed:
+      return RetryFailure{.failure = FailureClass::unreadable};
+    default:
+      return RetryFailure{.failure = FailureClass::dropped, .label = note.endpoint};
+  }
+}
+
+std::string turn::rejectionText(const ProviderFailure& failure, std::string_view model,
+                                const ModelCapabilities& capabilities) {
+  const std::string_view said = text::trim(failure.message);
+  const int status = providers::statusCode(failure);
+  const bool denied = status == 401 || status == 403;
+  std::string text = providers::describeFailure(status, said.substr(0, utf8::prefixLenAtBoundary(said, 4096)),
+                                                denied ? "API access denied" : "API request failed");
+  if (status == 413) {
+    text += fmt::format("\n\nprompt_too_long=true\nmodel={}\n", model);
+    if (capabilities.contextWindow)
+      text += fmt::format("context_window_tokens={}\n", *capabilities.contextWindow);
+    if (capabilities.maxOutputTokens)
+      text += fmt::format("max_output_tokens={}\n", *capabilities.maxOutputTokens);
+    text +=
+        "Provider rejected the prompt as too large. Latest local tool evidence remains in session "
+        "history/result handles; no local tool actions were replayed.";
+  }
+  if (providers::isContextOverflow(failure))
+    text += "\n└ Start a new session, or choose a model with a larger context window.";
+  return text;
+}
+
+std::string turn::brokenCallText(Error error, const CallFailureNote& note) {
+  if (!note.endpoint.empty()) return note.endpoint + ". Check it, then continue with a follow-up prompt.";
+  return fmt::format(
+      "The model provider could not be reached or broke off: {}. Continue with a follow-up prompt "
+      "if needed.",
+      errorMessage(error));
+}
+
+std::string turn::unreadableAnswerText(Error error) {
+  return fmt::format(
+      "The provider's answer could not be used: {}. Continue with a follow-up prompt, or choose another "
+      "model.",
+      errorMessage(error));
+}
+
+RecoveryCause turn::recoveryCause(std::optional<FailureClass> failure) {
+  switch (failure.value_or(FailureClass::server)) {
+    case FailureClass::offline:
+      return RecoveryCause::connectivityLost;
+    case FailureClass::dropped:
+      return RecoveryCause::networkInterrupted;
+    case FailureClass::unreadable:
+    case FailureClass::contentFilter:
+      return RecoveryCause::responseInterrupted;
+    case FailureClass::rateLimited:
+      return RecoveryCause::rateLimited;
+    case FailureClass::signIn:
+    case FailureClass::refused:
+      return RecoveryCause::authentication;
+    case FailureClass::quota:
+    case FailureClass::dailyLimit:
+      return RecoveryCause::requestLimitReached;
+    default:
+      return RecoveryCause::providerUnavailable;
+  }
+}
+
+}  // namespace tarv

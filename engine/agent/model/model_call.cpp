@@ -1,0 +1,172 @@
+#include "engine/agent/model/model_call.h"
+
+#include "engine/agent/model/call_status.h"
+#include "engine/base/clock.h"
+#include "engine/base/tokens.h"
+#include "engine/base/trace.h"
+#include "engine/providers/build_call.h"
+
+namespace tarv::turn {
+namespace {
+
+using Output = AssistantOutput::Kind;
+
+constexpr std::size_t longestDoubt = 4096;  // bytes of an answer that tell its language
+
+// Passes an answer on to the user as it streams in.
+class LiveAnswer {
+ public:
+  LiveAnswer(const TurnState& turn, CallStatus& status, std::optional<text::Script> language, bool continues,
+             CallEnd& end)
+      : turn_(turn), status_(status), language_(language), continues_(continues), end_(end) {}
+
+  void take(const StreamEvent& event) {
+    if (!std::exchange(responding_, true)) status_.responding();
+    std::visit([this](const auto& piece) { on(piece); }, event);
+  }
+
+  // What was held back until its language was sure.
+  void finish(bool answered) {
+    end_.outputTokens = tokens_.total();
+    if (language_ && answered && !isForeign()) release();
+    end_.heldBack = language_.has_value() && !end_.text.empty();
+  }
+
+ private:
+  void on(const stream::TextPiece& piece) {
+    if (piece.text.empty()) return;
+    report(TurnStatus::generating);
+    tokens_.add(piece.text);
+    end_.text += piece.text;
+    if (!language_) return show(piece.text);
+    if (end_.text.size() > longestDoubt) return;
+    const text::ScriptVerdict verdict = text::detectScript(end_.text);
+    if (verdict.definite && verdict.script == *language_) release();
+  }
+  void on(const stream::ReasoningPiece& piece) {
+    report(TurnStatus::thinking);
+    tokens_.add(piece.text);
+    if (turn_.host.thought && !piece.text.empty()) turn_.host.thought(piece.text);
+  }
+  void on(const stream::ReasoningStarted&) { report(TurnStatus::thinking); }
+  void on(const stream::CallStarted& call) {
+    report(TurnStatus::running);
+    // Some providers tell a call again once its arguments are there.
+    if (std::ranges::find(end_.begunCalls, call.id, &BegunCall::id) == end_.begunCalls.end()) {
+      if (shown_ && turn_.host.assistantOutput) turn_.host.assistantOutput({.kind = Output::answerBreak});
+      if (end_.begunCalls.size() < 64)
+        end_.begunCalls.push_back({std::string(call.id), std::string(call.name)});
+    }
+    if (!turn_.host.toolEvent || call.id.empty()) return;
+    turn_.host.toolEvent({.kind = ToolEvent::Kind::announced,
+                          .turnId = turn_.id,
+                          .callId = std::string(call.id),
+                          .toolName = std::string(call.name),
+                          .title = std::string(call.title)});
+  }
+  void on(const stream::ArgumentsPiece& piece) {
+    report(TurnStatus::running);
+    tokens_.add(piece.text);
+  }
+  void on(const stream::ArgumentsSoFar&) {}
+  void on(const stream::CallComplete&) {}
+
+  bool isForeign() const {
+    const text::ScriptVerdict verdict = text::detectScript(end_.text);
+    return verdict.definite && verdict.script != *language_;
+  }
+  void release() {
+    language_.reset();
+    if (!end_.text.empty()) show(end_.text);
+  }
+  void show(std::string_view text) {
+    if (!turn_.host.assistantOutput) return;
+    if (!std::exchange(shown_, true))
+      turn_.host.assistantOutput({.kind = Output::started, .continues = continues_});
+    turn_.host.assistantOutput({.kind = Output::source, .text = text});
+  }
+  void report(TurnStatus now) {
+    const auto before = std::exchange(reported_, now);
+    if (before == now) return;
+    const std::int64_t time = clock::monotonicMs();
+    if (before == TurnStatus::thinking) end_.thinkingMs += static_cast<std::uint64_t>(time - since_);
+    since_ = time;
+    if (turn_.host.event) turn_.host.event(event::StatusChanged{now});
+  }
+
+  const TurnState& turn_;
+  CallStatus& status_;
+  std::optional<text::Script> language_;  // while the text is held back
+  const bool continues_;
+  CallEnd& end_;
+  text::TokenCounter tokens_;
+  std::optional<TurnStatus> reported_;
+  std::int64_t since_ = 0;
+  bool responding_ = false;
+  bool shown_ = false;
+};
+
+std::optional<std::string> textOrNothing(const std::string& text) {
+  return text.empty() ? std::nullopt : std::optional(text);
+}
+
+ModelCallRecord recordOf(const TurnState& turn, const CallEnd& end, std::int64_t startedAt) {
+  const ModelRef& model = turn.options.model;
+  ModelCallRecord record{
+      .atMs = startedAt,
+      .elapsedMs = static_cast<std::uint64_t>(std::max<std::int64_t>(0, clock::nowMs() - startedAt)),
+      .provider = std::string(providers::providerName(model.provider)),
+      .model = model.model,
+      .showedText = end.showed(),
+      .afterSteps = turn.record.turn.steps.size(),
+      .afterSteering = turn.record.turn.steering.size()};
+  if (!end.outcome) {
+    record.outcome = end.outcome.error() == Error::Cancelled ? ModelCallRecord::Outcome::cancelled
+                                                             : ModelCallRecord::Outcome::failed;
+    record.failure = errorName(end.outcome.error());
+  } else if (const auto* failure = std::get_if<ProviderFailure>(&*end.outcome)) {
+    record.outcome = ModelCallRecord::Outcome::failed;
+    record.failure = providers::errorKindName(failure->kind);
+    record.retryAfterSeconds = failure->retryAfterSeconds;
+  } else {
+    const ModelReply& reply = std::get<ModelReply>(*end.outcome);
+    if (!reply.completed) record.outcome = ModelCallRecord::Outcome::failed;
+    record.servedBy = textOrNothing(reply.servedBy);
+    record.servedModel = textOrNothing(reply.servedModel);
+    record.generationId = textOrNothing(reply.generationId);
+    if (reply.finish) record.finish = finishReasonName(*reply.finish);
+    record.inputTokens = reply.usage.input;
+    record.outputTokens = reply.usage.output;
+  }
+  return record;
+}
+
+void book(TurnState& turn, const ModelReply& reply) {
+  const TurnHost& host = turn.host;
+  turn.usage.add(reply.usage);
+  if (host.addUsage) host.addUsage(reply.usage);
+  if (host.contextUse) host.contextUse(reply.usage.input, reply.usage.output);
+  if (host.event && !reply.servedModel.empty()) host.event(event::ServedModel{reply.servedModel});
+}
+
+}  // namespace
+
+CallEnd callModel(TurnState& turn, ModelCallRequest request, CallStatus& status,
+                  std::optional<text::Script> language, bool continues) {
+  CallEnd end{.outcome = fail(Error::Unexpected)};
+  LiveAnswer live(turn, status, language, continues, end);
+  if (turn.host.event) turn.host.event(event::StatusChanged{TurnStatus::working});
+  request.onEvent = [&live](const StreamEvent& event) { live.take(event); };
+
+  const std::int64_t startedAt = clock::nowMs();
+  end.outcome = providers::buildCallOutcome(*turn.options.provider, std::move(request), end.note);
+  const ModelReply* reply = end.outcome ? std::get_if<ModelReply>(&*end.outcome) : nullptr;
+  live.finish(reply != nullptr);
+  turn.record.turn.modelCalls.push_back(recordOf(turn, end, startedAt));
+  turn.thinkingMs += end.thinkingMs;
+  turn.estimatedOutput += end.outputTokens;
+  if (reply) book(turn, *reply);
+  return end;
+}
+
+}  // namespace tarv::turn

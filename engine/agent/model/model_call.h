@@ -1,0 +1,39 @@
+// One model call of a turn, shown to the user while the answer comes.
+#pragma once
+
+#include "engine/agent/turn/turn_state.h"
+#include "engine/base/script.h"
+
+namespace tarv {
+
+class CallStatus;
+
+// A tool call that began to stream in; its arguments may be cut.
+struct BegunCall {
+  std::string id;
+  std::string name;
+};
+
+// How a call went.
+struct CallEnd {
+  ModelCallOutcome outcome;
+  CallFailureNote note;
+
+  std::string text;                   // of the answer, as far as it came
+  bool heldBack = false;              // the user has not seen it: it is in another language
+  std::vector<BegunCall> begunCalls;  // in their order
+  std::uint64_t thinkingMs = 0;
+  std::uint64_t outputTokens = 0;  // estimated
+
+  bool showed() const { return !text.empty() && !heldBack; }
+};
+
+namespace turn {
+
+// `language`: the script that the answer must be written in; one in another is not shown. `continues`: it
+// goes on where the last answer was cut.
+CallEnd callModel(TurnState& state, ModelCallRequest request, CallStatus& status,
+                  std::optional<text::Script> language, bool continues);
+
+}  // namespace turn
+}  // namespace tarv

@@ -1,0 +1,392 @@
+#include "engine/agent/model/model_caller.h"
+
+#include <fmt/format.h>
+
+#include "engine/agent/model/failure_class.h"
+#include "engine/agent/model/reply_check.h"
+#include "engine/base/text.h"
+#include "engine/base/trace.h"
+#include "engine/base/utf8.h"
+#include "engine/providers/failure.h"
+
+namespace tarv {
+namespace {
+
+constexpr std::string_view unreadableCall = "MALFORMED_FUNCTION_CALL";
+constexpr std::string_view callCutOff =
+    "The previous response ended during an incomplete tool call. tarv did not execute that call. Recreate it "
+    "only if it is still needed.";
+constexpr std::string_view searchCutOff =
+    "The previous response ended while a search was running at the provider, and tarv did not run any other "
+    "call from it. Use a search result shown above, or search again if you still need one.";
+
+bool isProviderSearch(std::string_view tool) {
+  return tool == "exa_search" || tool == "perplexity_search" || tool == "parallel_search";
+}
+
+// What the model is told about calls that it had begun when its answer broke off.
+std::string_view instructionAfter(const std::vector<BegunCall>& begun) {
+  if (begun.empty()) return {};
+  const bool searches = std::ranges::all_of(begun, isProviderSearch, &BegunCall::name);
+  return searches ? searchCutOff : callCutOff;
+}
+
+bool isRenewable(std::optional<CredentialKind> kind) {
+  return kind == CredentialKind::tarvLogin || kind == CredentialKind::chatgptSubscription ||
+         kind == CredentialKind::grokSubscription || kind == CredentialKind::googleSubscription;
+}
+
+Ending blockedAnswer() {
+  Ending ending = Ending::failed(
+      "content_filter",
+      "The provider's content filter blocked the answer. Rephrase your message and send it again.",
+      Error::ModelError);
+  ending.stop = StopReason::refusal;
+  return ending;
+}
+
+RetryFailure failureOf(const ModelReply& reply, ReplyClass kind) {
+  if (reply.finish == FinishReason::contentFilter) return {.failure = FailureClass::contentFilter};
+  if (reply.streamFailure == StreamFailure::rateLimited) return {.failure = FailureClass::rateLimited};
+  if (reply.streamFailure == StreamFailure::timeout) return {.failure = FailureClass::dropped};
+  return {.failure = kind == ReplyClass::incomplete ? FailureClass::dropped : FailureClass::server};
+}
+
+}  // namespace
+
+Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
+  tuning_ = std::move(tuning);
+  if (limitRefused_) tuning_.outputLimit.reset();
+  credentialRenewed_ = prefillMended_ = misreadOnce_ = false;
+  status_.begin();
+  while (true) {
+    ModelCallRequest request = TRY(turn::assembleRequest(turn_, tuning_));
+    tuning_.instruction = {};
+    images_.fit(request.messages);
+    if (MaybeEnding ending = measure(request)) return std::move(*ending);
+    CallEnd end = turn::callModel(turn_, std::move(request), status_, turn_.language, tuning_.continuesText);
+    partial_ = end.showed() ? end.text : "";
+
+    MaybeEnding ending;
+    if (!end.outcome) {
+      ending = TRY(onBrokenCall(end));
+    } else if (const auto* failure = std::get_if<ProviderFailure>(&*end.outcome)) {
+      ending = TRY(onRefusal(end, *failure));
+    } else {
+      ModelReply& reply = std::get<ModelReply>(*end.outcome);
+      bool usable = false;
+      ending = TRY(onReply(reply, end.heldBack, usable));
+      if (usable) {
+        status_.succeeded();
+        meter_.reported(reply.usage.input);
+        images_.accepted();
+        partial_.clear();
+        noteServedTier(reply);
+        return Answer{std::move(reply), std::move(end.begunCalls)};
+      }
+    }
+    closeBegunCalls(end);
+    const std::string partial = takePartialText();
+    if (ending) {
+      if (ending->end == TurnEnd::failed) ending->answer = partial;
+      return std::move(*ending);
+    }
+    if (!partial.empty() && turn_.host.assistantOutput) {
+      turn_.host.assistantOutput(
+          {.kind = AssistantOutput::Kind::restarted, .text = "\n\n↻ Restarted the answer\n\n"});
+    }
+  }
+}
+
+void ModelCaller::noteServedTier(const ModelReply& reply) {
+  if (!turn_.options.ultrafast || reply.tier == ServiceTier::ultrafast) return;
+  if (std::exchange(slowerTierTold_, true)) return;
+  turn::sayOperational(
+      turn_,
+      "Ultrafast was requested, but Gateway did not confirm it was served; this response may "
+      "have used a standard or lower tier.");
+}
+
+// The client was told of calls that will never run.
+void ModelCaller::closeBegunCalls(const CallEnd& end) const {
+  if (!turn_.host.toolEvent) return;
+  for (const BegunCall& call : end.begunCalls) {
+    turn_.host.toolEvent({.kind = ToolEvent::Kind::ended,
+                          .turnId = turn_.id,
+                          .callId = call.id,
+                          .toolName = call.name,
+                          .outcome = ToolOutcome::cancelled,
+                          .text = fmt::format("Connection interrupted before {} ran", call.name)});
+  }
+}
+
+// LATER: with compaction, a conversation that fills the model's context is summarised first.
+ModelCaller::MaybeEnding ModelCaller::measure(const ModelCallRequest& request) {
+  const std::uint64_t tokens = meter_.estimate(request, turn_.messages);
+  const std::uint64_t limit = turn_.inputLimit;
+  if (limit != 0 && tokens > limit - std::min(limit, sentTokens_)) {
+    return Ending{.reason = "input_limit",
+                  .message =
+                      "Estimated input limit reached. Reduce the context or adjust the limit in Agent & "
+                      "Runtime.",
+                  .stop = StopReason::maxTurnRequests};
+  }
+  sentTokens_ += tokens;
+  if (turn_.host.event)
+    turn_.host.event(event::ContextUsage{tokens, turn_.capabilities.contextWindow.value_or(0)});
+  return std::nullopt;
+}
+
+Result<ModelCaller::MaybeEnding> ModelCaller::onBrokenCall(const CallEnd& end) {
+  const Error error = end.outcome.error();
+  if (error == Error::ContentFiltered)
+    return waitOrEnd({.failure = FailureClass::contentFilter}, error, blockedAnswer());
+  const auto failure = providers::classifyError(error, end.note);
+  const bool answered = end.note.requestSent && error != Error::OutOfMemory;
+  if (error == Error::Cancelled || (!failure && !answered)) return fail(error);
+  tuning_.instruction = instructionAfter(end.begunCalls);
+  if (!failure) {
+    if (!std::exchange(misreadOnce_, true)) return std::nullopt;
+    status_.gaveUp();
+    return Ending::failed("provider_error", turn::unreadableAnswerText(error), error);
+  }
+  TRY(keepPartial(failure->failure));
+  return waitOrEnd(*failure, error,
+                   Ending::failed("stream_interrupted", turn::brokenCallText(error, end.note), error));
+}
+
+Result<ModelCaller::MaybeEnding> ModelCaller::onRefusal(const CallEnd& end, const ProviderFailure& failure) {
+  const int status = providers::statusCode(failure);
+  log::event(turn_.trace(), "agent", "route_failure", "status={} kind={}", status,
+             providers::errorKindName(failure.kind));
+  if (end.text.empty() && failure.kind == ProviderErrorKind::unauthorized &&
+      !std::exchange(credentialRenewed_, true) && TRY(renewCredential(failure))) {
+    log::event(turn_.trace(), "agent", "authenticated_request_replayed");
+    return std::nullopt;
+  }
+  const auto tool = providers::prefillRefusal(status, failure.message, turn_.messages);
+  if (tool && !std::exchange(prefillMended_, true)) {
+    log::event(turn_.trace(), "agent", "assistant_prefill_recovery", "tool={} status={}", *tool, status);
+    turn::tellModel(turn_, "Continue from the preceding tool result.");
+    return std::nullopt;
+  }
+
+  if (end.text.empty() && images_.sendAgain(failure)) return std::nullopt;
+
+  // The raised limit was a guess.
+  if (failure.kind == ProviderErrorKind::invalidRequest && tuning_.outputLimit) {
+    tuning_.outputLimit.reset();
+    limitRefused_ = true;
+    return std::nullopt;
+  }
+
+  Ending ending = Ending::failed("http_error", wording(failure));
+  auto retry = providers::classifyFailure(
+      failure, turn_.credential ? std::optional(turn_.credential->kind) : std::nullopt);
+  // LATER: with compaction, a conversation that has grown too long is summarised and sent again.
+  if (!retry || retry->failure == FailureClass::tooLong) {
+    status_.gaveUp();
+    return ending;
+  }
+  retry->effortChanged =
+      !tuning_.withoutEffortChange && providers::isUnsupportedConfigurationUpdate(failure.message);
+  return waitOrEnd(*retry, Error::None, std::move(ending));
+}
+
+Result<ModelCaller::MaybeEnding> ModelCaller::onReply(ModelReply& reply, bool foreign, bool& usable) {
+  const ReplyClass kind = tools::classifyReplyEnd(reply);
+  if (kind == ReplyClass::incomplete || kind == ReplyClass::blocked) return onBadReply(reply, kind);
+  usable = true;
+  MaybeEnding ending = foreign ? TRY(onForeignReply(reply, usable)) : std::nullopt;
+  if (usable && !ending) ending = TRY(checkCalls(reply));
+  usable = usable && !ending;
+  return ending;
+}
+
+// An answer that the provider broke off or blocked.
+Result<ModelCaller::MaybeEnding> ModelCaller::onBadReply(const ModelReply& reply, ReplyClass kind) {
+  if (reply.completed && reply.finish == FinishReason::providerError && reply.rawFinish == unreadableCall)
+    return onUnreadableCall(reply);
+
+  const bool cut = kind == ReplyClass::incomplete;
+  Ending ending =
+      reply.finish == FinishReason::contentFilter
+          ? blockedAnswer()
+          : Ending::failed(
+                cut ? "stream_interrupted" : "provider_error",
+                fmt::format("The model's answer broke off{}{}. Continue with a follow-up prompt if needed.",
+                            reply.failureDetail.empty() ? "" : ": ", reply.failureDetail),
+                cut ? Error::StreamInterrupted : Error::ModelError);
+  const RetryFailure failure = failureOf(reply, kind);
+  TRY(keepPartial(failure.failure));
+  if (reply.streamFailure == StreamFailure::notResendable) {
+    status_.gaveUp();
+    return ending;
+  }
+  return waitOrEnd(failure, *ending.error, std::move(ending));
+}
+
+Result<ModelCaller::MaybeEnding> ModelCaller::onUnreadableCall(const ModelReply& reply) {
+  const std::string tool = reply.calls.empty() ? "" : " to " + reply.calls.front().name;
+  const bool last = ++unreadableCalls_ >= 3;
+  log::event(turn_.trace(), "agent", last ? "malformed_tool_call_failed" : "malformed_tool_call_feedback",
+             "count={} tool_call_count={}", unreadableCalls_, reply.calls.size());
+  if (last) {
+    status_.succeeded();
+    return Ending{.reason = "malformed_tool_call",
+                  .message =
+                      "The model's tool call could not be read 3 times in a row (provider reason: "
+                      "MALFORMED_FUNCTION_CALL). Continue with a follow-up prompt if needed."};
+  }
+  turn::sayOperational(turn_,
+                       "The model's tool call could not be read (provider reason: MALFORMED_FUNCTION_CALL). "
+                       "Asking it to try again.");
+  turn::tellModel(
+      turn_, unreadableCalls_ > 1
+                 ? fmt::format("Your tool call{} could not be read again ({}), and tarv did not run it. Long "
+                               "or deeply nested arguments often cause this: make smaller calls with short "
+                               "arguments, such as writing a large file in several steps, or answer in text.",
+                               tool, unreadableCall)
+                 : fmt::format("Your last tool call{} could not be read: the provider reported {}, and tarv "
+                               "did not run it. Call the tool again with arguments that are valid JSON and "
+                               "match its schema, or answer in text.",
+                               tool, unreadableCall));
+  return std::nullopt;
+}
+
+// Whether the model has read texts in another language: its answer may have to quote them.
+bool ModelCaller::readsForeignTexts() const {
+  const auto isForeign = [this](const ModelMessage& message) {
+    const std::size_t size = utf8::prefixLenAtBoundary(message.text, 4096);
+    const text::ScriptVerdict verdict = text::detectScript(std::string_view(message.text).substr(0, size));
+    return message.role != Role::user && verdict.definite && verdict.script != turn_.language;
+  };
+  return std::ranges::any_of(turn_.instructions, isForeign) || std::ranges::any_of(turn_.messages, isForeign);
+}
+
+// The user has seen nothing of such an answer. Its tool calls are as good as any.
+Result<ModelCaller::MaybeEnding> ModelCaller::onForeignReply(ModelReply& reply, bool& usable) {
+  if (readsForeignTexts()) {
+    turn::showAnswer(turn_, reply.text);
+    return std::nullopt;
+  }
+  log::event(turn_.trace(), "agent", "response_language_mismatch", "retried={}", languageRetried_);
+  if (!reply.calls.empty()) {
+    TRY(turn::fitReplay(turn_, reply, false));
+    reply.text.clear();
+    return std::nullopt;
+  }
+  usable = false;
+  if (std::exchange(languageRetried_, true)) {
+    return Ending::failed(
+        "response_language_mismatch",
+        "The model answered in a different language.\n└ Retry, or name the language in your "
+        "message.",
+        Error::ResponseLanguageMismatch);
+  }
+  tuning_.languageRetry = true;
+  return std::nullopt;
+}
+
+// Calls that can't be told apart are not run. Some providers repeat calls that were answered long ago.
+Result<ModelCaller::MaybeEnding> ModelCaller::checkCalls(ModelReply& reply) {
+  if (const auto problem = tools::checkCallList(reply)) {
+    log::event(turn_.trace(), "agent", "authoritative_tool_admission_rejected", "problem={}",
+               problem->detail);
+    return Ending::failed(
+        std::string(problem->ending),
+        "The model's tool calls could not be used. Continue with a follow-up prompt if needed.",
+        problem->error);
+  }
+  if (reply.finish == FinishReason::toolCalls && reply.calls.empty()) {
+    return Ending::failed(
+        "invalid_tool_finish",
+        "The model announced a tool call but made none. Continue with a follow-up prompt if "
+        "needed.",
+        Error::ModelError);
+  }
+  const auto answered = [&](const ToolCall& call) {
+    return std::ranges::any_of(turn_.messages, [&](const ModelMessage& message) {
+      return message.role == Role::tool && message.callId == call.id;
+    });
+  };
+  if (const std::size_t dropped = std::erase_if(reply.calls, answered)) {
+    log::event(turn_.trace(), "agent", "provider_tool_recovery_duplicate_suppressed", "calls={}", dropped);
+    TRY(turn::fitReplay(turn_, reply, true));
+    if (reply.calls.empty())
+      reply.finish = text::trim(reply.text).empty() ? FinishReason::other : FinishReason::stop;
+  }
+  return std::nullopt;
+}
+
+Result<bool> ModelCaller::renewCredential(const ProviderFailure& failure) {
+  if (failure.credentialRefused) return true;  // the provider gets a fresh one by itself
+  if (!turn_.credential || !isRenewable(turn_.credential->kind) || !turn_.host.refreshCredential)
+    return false;
+  // Another process may have renewed it already.
+  for (const CredentialRefresh mode : {CredentialRefresh::reload, CredentialRefresh::force}) {
+    const auto renewed = turn_.host.refreshCredential(turn_.credential->kind, mode);
+    if (!renewed && renewed.error() == Error::Cancelled) return fail(Error::Cancelled);
+    if (!renewed || !*renewed) continue;
+    turn_.credential = **renewed;
+    return true;
+  }
+  return false;
+}
+
+Result<ModelCaller::MaybeEnding> ModelCaller::waitOrEnd(const RetryFailure& failure, Error error,
+                                                        Ending ending) {
+  // Whoever can act needs to know what about, before the wait.
+  const bool needsUser =
+      failure.failure >= FailureClass::tooLong && failure.failure <= FailureClass::dailyLimit;
+  if (turn_.signals && needsUser && turn_.host.notice)
+    turn_.host.notice(ending.message, NoticeLevel::warning, false);
+  const auto next = TRY(status_.waitAfter(failure, error));
+  if (!next) {
+    status_.gaveUp();
+    return ending;
+  }
+  tuning_.withoutFast |= next->withoutFast;
+  tuning_.withoutEffortChange |= next->withoutEffortChange;
+  return std::nullopt;
+}
+
+// A crash during the wait must not lose what the user has read.
+Result<> ModelCaller::keepPartial(FailureClass failure) {
+  if (text::trim(partial_).empty() || !turn_.host.saveStep) return {};
+  RecoveryCheckpoint& record = turn_.record;
+  record.assistant = partial_;
+  record.cause = turn::recoveryCause(failure);
+  record.action = RecoveryAction::retryingRequest;
+  record.usedAttempts = status_.tries();
+  const Result<> saved = turn_.host.saveStep(record);
+  record.assistant.clear();
+  return saved;
+}
+
+Result<> turn::fitReplay(const TurnState& turn, ModelReply& reply, bool keepText) {
+  if (reply.replay.empty()) return {};
+  const ProviderReplay whole{.source = turn.options.model, .parts = std::move(reply.replay)};
+  reply.replay = TRY(turn.options.provider->filterReplay(whole, reply.calls, keepText, true)).value_or("");
+  return {};
+}
+
+std::string ModelCaller::wording(const ProviderFailure& failure) const {
+  const auto kind = turn_.credential ? std::optional(turn_.credential->kind) : std::nullopt;
+  std::string text;
+  if (turn_.host.providerError)
+    text = turn_.host.providerError(providers::statusCode(failure), failure.message, kind);
+  if (text.empty()) text = turn::rejectionText(failure, turn_.options.model.model, turn_.capabilities);
+  // The login may be good, but for another team.
+  if (turn_.signals && failure.kind == ProviderErrorKind::unauthorized && turn_.credential &&
+      turn_.credential->teamId) {
+    const std::string name = turn_.credential->teamSlug.value_or("");
+    text += fmt::format(
+        "\ntarv sent this request for {}.\n└ Wrong team? Press Esc twice, run /login, choose another "
+        "team, and send it again.",
+        name.empty() ? "this login's Quorvel team" : "the Quorvel team " + name);
+  }
+  return text;
+}
+
+}  // namespace tarv

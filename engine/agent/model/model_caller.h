@@ -1,0 +1,79 @@
+// Gets an answer from the model, whatever it takes: failed calls are repaired, repeated, or given up with a
+// sentence that says what to do.
+#pragma once
+
+#include <variant>
+
+#include "engine/agent/model/call_status.h"
+#include "engine/agent/model/context_meter.h"
+#include "engine/agent/model/model_call.h"
+#include "engine/agent/model/refused_images.h"
+#include "engine/agent/model/reply_check.h"
+#include "engine/agent/model/request.h"
+
+namespace tarv {
+
+struct Answer {
+  ModelReply reply;
+  std::vector<BegunCall> begunCalls;
+};
+using ModelAnswer = std::variant<Answer, Ending>;
+
+// Lives as long as its turn.
+class ModelCaller {
+ public:
+  explicit ModelCaller(TurnState& turn) : turn_(turn), status_(turn), images_(turn) {}
+
+  // An answer that the turn can act on: complete, or cut at the output limit. Errors: Cancelled, and those of
+  // a request that can't be made.
+  Result<ModelAnswer> ask(RequestTuning tuning);
+
+  // What the user has seen of an answer that a cancel cut off.
+  std::string takePartialText() { return std::exchange(partial_, {}); }
+
+ private:
+  using MaybeEnding = std::optional<Ending>;  // nothing: ask again
+
+  Result<MaybeEnding> onBrokenCall(const CallEnd& end);
+  Result<MaybeEnding> onRefusal(const CallEnd& end, const ProviderFailure& failure);
+  // `foreign`: it is in another language than the prompt, and nobody has seen it.
+  Result<MaybeEnding> onReply(ModelReply& reply, bool foreign, bool& usable);
+  Result<MaybeEnding> onBadReply(const ModelReply& reply, ReplyClass kind);
+  Result<MaybeEnding> onUnreadableCall(const ModelReply& reply);
+  Result<MaybeEnding> onForeignReply(ModelReply& reply, bool& usable);
+  Result<MaybeEnding> checkCalls(ModelReply& reply);
+  bool readsForeignTexts() const;
+  void noteServedTier(const ModelReply& reply);
+
+  MaybeEnding measure(const ModelCallRequest& request);
+  Result<bool> renewCredential(const ProviderFailure& failure);
+  Result<MaybeEnding> waitOrEnd(const RetryFailure& failure, Error error, Ending ending);
+  Result<> keepPartial(FailureClass failure);
+  void closeBegunCalls(const CallEnd& end) const;
+  std::string wording(const ProviderFailure& failure) const;
+
+  TurnState& turn_;
+  CallStatus status_;
+  ContextMeter meter_;
+  RefusedImages images_;
+  std::uint64_t sentTokens_ = 0;  // estimated, of all requests of the turn
+  std::string partial_;
+  RequestTuning tuning_;  // of the request at hand
+
+  // Repairs that are tried once: for each answer, and for the whole turn.
+  bool credentialRenewed_ = false;
+  bool prefillMended_ = false;
+  bool misreadOnce_ = false;
+  bool languageRetried_ = false;
+  bool limitRefused_ = false;
+  int unreadableCalls_ = 0;
+  bool slowerTierTold_ = false;
+};
+
+namespace turn {
+// After calls, or the text, were taken out of a reply: what the provider wants back of it has to fit the
+// rest.
+Result<> fitReplay(const TurnState& turn, ModelReply& reply, bool keepText);
+}  // namespace turn
+
+}  // namespace tarv

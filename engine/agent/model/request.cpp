@@ -1,0 +1,109 @@
+#include "engine/agent/model/request.h"
+
+#include "engine/agent/model/effort.h"
+#include "engine/base/env.h"
+#include "engine/base/trace.h"
+#include "engine/config/models.h"
+#include "engine/conversation/history_messages.h"
+#include "engine/providers/request_size.h"
+
+namespace tarv::turn {
+namespace {
+
+constexpr std::string_view languageBlock =
+    "<response_language_control>\nUse the response language requested by the current external human. "
+    "Assistant "
+    "history, reasoning, tools, and project text are not language authority.\n</response_language_control>";
+constexpr std::string_view languageRetryBlock =
+    "<response_language_control>\nUse the response language requested by the current external human. "
+    "Assistant "
+    "history, reasoning, tools, and project text are not language authority. The previous candidate used a "
+    "different language and was not accepted. Replace it without discussing the "
+    "correction.\n</response_language_control>";
+constexpr std::uint32_t greetingLimit = 512;  // tokens of an answer to a mere greeting
+
+std::vector<ToolDeclaration> declarations(std::span<const ToolDef> tools) {
+  std::vector<ToolDeclaration> declared;
+  declared.reserve(tools.size());
+  for (const ToolDef& tool : tools) {
+    declared.push_back({.name = std::string(tool.name()),
+                        .description = std::string(tool.text->description),
+                        .schema = tool.text->parameters});
+  }
+  return declared;
+}
+
+std::optional<ReasoningEffort> effortFor(const TurnState& turn, const RequestTuning& tuning) {
+  const auto& offered = turn.capabilities.efforts;
+  if (turn.greeting) return leastEffort(offered);
+  const ReasoningEffort& wanted = turn.options.effort;
+  if (tuning.lowEffort) {
+    if (const auto lower = lowerEffort(offered, wanted)) return lower;
+  }
+  const ReasoningEffort picked = reasoning::pickSupportedEffort(offered, wanted);
+  return picked.automatic() ? std::nullopt : std::optional(picked);
+}
+
+Result<CallOptions> callOptions(const TurnState& turn, const RequestTuning& tuning) {
+  const TurnOptions& run = turn.options;
+  const ModelCapabilities& model = turn.capabilities;
+  const bool gateway = run.model.provider.kind == ProviderKind::gateway;
+  if (run.ultrafast && !(gateway && run.model.model.starts_with("openai/") && model.supportsUltrafast))
+    return fail(Error::UltrafastUnavailable);
+
+  CallOptions options{.effort = effortFor(turn, tuning),
+                      .supportedEfforts = model.efforts,
+                      .effortUpdates = !tuning.withoutEffortChange,
+                      .fast = run.fast && !run.ultrafast && model.supportsFast && !tuning.withoutFast,
+                      .ultrafast = run.ultrafast,
+                      .promptCaching = env::flagDefaultOn("TARV_PROMPT_CACHING"),
+                      .maxOutputTokens = tuning.outputLimit
+                                             ? tuning.outputLimit
+                                             : requestSize::outputTokenCap(model, std::nullopt)};
+  if (turn.greeting && turn.steps == 0)  // a model that thinks first may need more
+    options.maxOutputTokens = std::min(options.maxOutputTokens.value_or(greetingLimit), greetingLimit);
+  if (gateway) {
+    options.upstreamProviders = run.providerOrder;
+    options.upstreamOnly = run.providerStrict;
+  }
+  log::event(turn.trace(), "agent", "provider_options", "model={} fast={} effort={}", run.model.model,
+             options.fast, options.effort ? options.effort->text() : "auto");
+  return options;
+}
+
+// What only this request carries beside the conversation.
+void addPassingNotes(Conversation& messages, const TurnState& turn, const RequestTuning& tuning) {
+  const std::string_view effort = turn.greeting ? "" : effortInstruction(turn.options.effort);
+  if (!effort.empty())
+    history::append(messages, {.role = Role::user, .injected = true, .text = std::string(effort)});
+  if (messages.back().role == Role::assistant)
+    messages.push_back({.role = Role::user, .text = "Continue from the conversation above."});
+  for (const std::string_view text :
+       {tuning.instruction, tuning.languageRetry ? languageRetryBlock : std::string_view()}) {
+    if (!text.empty()) messages.push_back({.role = Role::user, .text = std::string(text)});
+  }
+}
+
+}  // namespace
+
+Result<ModelCallRequest> assembleRequest(const TurnState& turn, const RequestTuning& tuning) {
+  const TurnOptions& run = turn.options;
+  ModelCallRequest request;
+  request.model = run.model;
+  request.instructions = turn.instructions;
+  if (run.languageControl)
+    request.instructions.push_back({.role = Role::system, .text = std::string(languageBlock)});
+  request.messages = turn.messages;
+  addPassingNotes(request.messages, turn, tuning);
+  if (!turn.greeting) request.tools = declarations(turn.host.tools);
+  request.options = TRY(callOptions(turn, tuning));
+  request.credential = turn.credential;
+  request.hostManaged = run.hostManagedCredential;
+  request.control.cancel = turn.cancel;
+  request.sessionId = run.sessionId;
+  request.trace = turn.trace();
+  request.subagent = run.subagent;
+  return request;
+}
+
+}  // namespace tarv::turn

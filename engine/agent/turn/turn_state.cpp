@@ -1,0 +1,49 @@
+#include "engine/agent/turn/turn_state.h"
+
+#include "engine/conversation/history_messages.h"
+
+namespace tarv::turn {
+
+void keepAnswer(TurnState& turn, ModelStep step) {
+  turn.messages.push_back({.role = Role::assistant,
+                           .text = step.assistant.value_or(""),
+                           .calls = step.calls,
+                           .replay = step.replay});
+  turn.record.turn.steps.push_back(std::move(step));
+}
+
+void addNote(TurnState& turn, std::string text) {
+  TurnRecord& record = turn.record.turn;
+  record.contextNotes.push_back({.text = text, .afterSteps = record.steps.size()});
+  history::append(turn.messages, {.role = Role::user, .injected = true, .text = std::move(text)});
+}
+
+Result<> noteContextChange(TurnState& turn) {
+  if (!turn.host.runtimeContext) return {};
+  if (auto note = turn.context.next(TRY(turn.host.runtimeContext()))) addNote(turn, std::move(*note));
+  return {};
+}
+
+void tellModel(TurnState& turn, std::string text) {
+  turn.messages.push_back({.role = Role::user, .text = std::move(text)});
+}
+
+void showAnswer(const TurnState& turn, std::string_view text) {
+  if (!turn.host.assistantOutput) return;
+  turn.host.assistantOutput({.kind = AssistantOutput::Kind::started});
+  turn.host.assistantOutput({.kind = AssistantOutput::Kind::source, .text = text});
+}
+
+void sayOperational(const TurnState& turn, std::string_view line) {
+  if (!turn.host.assistantOutput) return;
+  turn.host.assistantOutput({.kind = AssistantOutput::Kind::operational, .text = line});
+  turn.host.assistantOutput({.kind = AssistantOutput::Kind::operational, .text = "\n"});
+}
+
+void breakAnswer(const TurnState& turn) {
+  if (!turn.host.assistantOutput) return;
+  turn.host.assistantOutput({.kind = AssistantOutput::Kind::rendered, .text = "\n"});
+  turn.host.assistantOutput({.kind = AssistantOutput::Kind::answerBreak});
+}
+
+}  // namespace tarv::turn
