@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "engine/base/digest.h"
@@ -75,8 +76,12 @@ struct SessionTreeNode {
   std::optional<digest::Bytes32> lastRequestFingerprint;
   std::optional<ChildOutcome> lastOutcome;
   std::optional<std::string> lastFailure;  // at most 256 bytes
+  std::optional<bool> reportDue;           // its parent has yet to hear how it ended
   std::optional<SenderKind> closedBy;
   std::optional<CloseCause> closeCause;
+
+  // The active work becomes the last one, and the subagent idle; one that does no more is finished.
+  void endWork(ChildOutcome outcome, std::optional<std::string> failure = std::nullopt);
 
   bool operator==(const SessionTreeNode&) const = default;
 };
@@ -86,6 +91,14 @@ struct SessionTree {
 
   std::string parentId;
   std::vector<SessionTreeNode> nodes;
+
+  // Null when there is none.
+  const SessionTreeNode* find(std::string_view id) const;
+  SessionTreeNode* find(std::string_view id) {
+    return const_cast<SessionTreeNode*>(std::as_const(*this).find(id));
+  }
+  // By the name of a subagent that takes more work; of several the first.
+  const SessionTreeNode* findByName(std::string_view agent) const;
 
   bool operator==(const SessionTree&) const = default;
 };

@@ -356,6 +356,11 @@ Result<> Session::setTitle(std::string_view title) {
   return {};
 }
 
+Result<> Session::recordChildren(std::vector<LogRecord> records) {
+  TRY(journal_->commit(std::move(records)));
+  return {};
+}
+
 Result<std::string> Session::saveResult(std::string_view text) {
   Lock lock(mutex_);
   auto blob = storeBlob(text);

@@ -94,6 +94,11 @@ class Session {
   Result<> setTitle(std::string_view title);
   Result<> setWorkspace(std::string_view folder);  // which it works in from now on
 
+  // Its subagents, as the log knows them, and records of their work's beginning and end, which are on the
+  // disk when this returns. See session_tree.h.
+  std::vector<ChildRecord> children() const { return journal_->state().children; }
+  Result<> recordChildren(std::vector<LogRecord> records);
+
   // Texts too long for the model or removed by a compaction, to be read again by name. The first kind is
   // named by its content: "result-<SHA-256>.txt". Errors: BlobTooLarge, BlobNotFound, BlobDamaged,
   // BlobStoreClosed ...

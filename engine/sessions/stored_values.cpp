@@ -22,18 +22,6 @@ constexpr std::string_view noModel = "(no model selected)";
 constexpr std::string_view permissionKinds[] = {"command", "file_mutation", "structured_tool"};
 constexpr std::size_t maxPermissionBytes = 1'048'576;
 
-std::optional<digest::Bytes32> digestFromHex(std::string_view text) {
-  digest::Bytes32 bytes;
-  if (text.size() != 2 * bytes.size()) return std::nullopt;
-  for (std::size_t i = 0; i < bytes.size(); ++i) {
-    int high = text::hexValue(text[2 * i]);
-    int low = text::hexValue(text[2 * i + 1]);
-    if (high < 0 || low < 0) return std::nullopt;
-    bytes[i] = static_cast<std::uint8_t>(high << 4 | low);
-  }
-  return bytes;
-}
-
 Result<std::string> requireString(const Value& object, std::string_view name) {
   const Value* value = object.find(name);
   if (!value || !value->string()) return fail(Error::InvalidSessionFormat);
@@ -83,6 +71,18 @@ std::optional<std::string> readBytes(const Value* value) {
 }
 
 }  // namespace
+
+std::optional<digest::Bytes32> digestFromHex(std::string_view text) {
+  digest::Bytes32 bytes;
+  if (text.size() != 2 * bytes.size()) return std::nullopt;
+  for (std::size_t i = 0; i < bytes.size(); ++i) {
+    int high = text::hexValue(text[2 * i]);
+    int low = text::hexValue(text[2 * i + 1]);
+    if (high < 0 || low < 0) return std::nullopt;
+    bytes[i] = static_cast<std::uint8_t>(high << 4 | low);
+  }
+  return bytes;
+}
 
 Result<Value> providerToJson(const ProviderRef& provider) {
   if (provider.kind != ProviderKind::custom)

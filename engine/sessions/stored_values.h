@@ -2,6 +2,7 @@
 // used.
 #pragma once
 
+#include "engine/base/digest.h"
 #include "engine/base/json.h"
 #include "engine/conversation/permission.h"
 #include "engine/conversation/provider.h"
@@ -9,6 +10,8 @@
 #include "engine/conversation/usage.h"
 
 namespace tarv::sessions {
+
+std::optional<digest::Bytes32> digestFromHex(std::string_view text);
 
 // "gateway", or an object with the name and the digest of a custom connection. WriteFailed without a digest.
 Result<json::Value> providerToJson(const ProviderRef& provider);
