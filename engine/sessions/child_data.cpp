@@ -127,10 +127,10 @@ std::optional<SpawnData> readSpawnData(std::string_view data, std::string_view c
   }
   json::Field fields = *parsed;
   SpawnData spawn{.profile = ownText(fields["profile"]),
-                  .report = named<ReportCadence>(reportCadenceNames, fields["report"].text()),
+                  .report = agents::parseReportCadence(fields["report"].text().value_or("")),
                   .purpose = std::string(fields["purpose"].text().value_or(""))};
-  if (auto agent = fields["agent"].text(); agent && isValidAgentName(*agent)) spawn.agent = *agent;
-  spawn.work.sender = named<SenderKind>(senderKindNames, fields["by"].text()).value_or(SenderKind::parent);
+  if (auto agent = fields["agent"].text(); agent && agents::isAgentName(*agent)) spawn.agent = *agent;
+  spawn.work.sender = named<Sender>(senderNames, fields["by"].text()).value_or(Sender::parent);
   if (auto digest = digestFromHex(fields["fingerprint"].text().value_or(""))) {
     spawn.work.fingerprint = *digest;
     spawn.fingerprinted = true;
@@ -156,10 +156,9 @@ std::string writeSpawnData(const SessionTreeNode& node) {
     memberOrNull(writer, "agent", node.persistent ? std::optional(node.persistent->agent) : std::nullopt);
     writer.member("fingerprint", fmt::format("{:02x}", fmt::join(work.fingerprint, "")));
     memberOrNull(writer, "profile", node.profile);
-    memberOrNull(writer, "report", wordOf(reportCadenceNames, node.report));
-    bool fromParent = work.sender == SenderKind::parent;
-    memberOrNull(writer, "by",
-                 fromParent ? std::nullopt : wordOf(senderKindNames, std::optional(work.sender)));
+    memberOrNull(writer, "report", wordOf(agents::reportCadenceNames, node.report));
+    bool fromParent = work.sender == Sender::parent;
+    memberOrNull(writer, "by", fromParent ? std::nullopt : wordOf(senderNames, std::optional(work.sender)));
     memberOrNull(writer, "purpose", node.summary.empty() ? std::nullopt : std::optional(node.summary));
     writeAdmission(writer, work, kept);
     if (!sources.empty()) writer.key("started_with").raw(sources);
@@ -200,12 +199,12 @@ std::string writeConfigSources(const StartedWith& sources) {
   return out;
 }
 
-CloseRecord readCloseData(const std::optional<std::string>& data, ChildOutcome outcome, SenderKind sender,
+CloseRecord readCloseData(const std::optional<std::string>& data, ChildOutcome outcome, Sender sender,
                           bool awaited) {
   json::Document document;
   auto parsed = data && data->size() <= maxData ? document.parse(*data) : fail(Error::NotFound);
   json::Field fields = parsed ? *parsed : json::Field();
-  CloseRecord record{.by = named<SenderKind>(senderKindNames, fields["by"].text()).value_or(sender),
+  CloseRecord record{.by = named<Sender>(senderNames, fields["by"].text()).value_or(sender),
                      .cause = named<CloseCause>(closeCauseNames, fields["cause"].text()),
                      .unrun = fields["unrun"].count(),
                      .closed = fields["closed"].boolean().value_or(false)};
@@ -224,22 +223,11 @@ std::string writeCloseRecord(const CloseRecord& record) {
   std::string out;
   json::JsonWriter writer(out);
   writer.beginObject().member("failure", record.failure).member("report", record.report);
-  writer.member("by", wordOf(senderKindNames, record.by))
-      .member("cause", wordOf(closeCauseNames, record.cause));
+  writer.member("by", wordOf(senderNames, record.by)).member("cause", wordOf(closeCauseNames, record.cause));
   writer.member("unrun", record.unrun);
   if (record.closed) writer.member("closed", true);
   writer.endObject();
   return out;
-}
-
-std::optional<ReportCadence> parseReportCadence(std::string_view word) {
-  return named<ReportCadence>(reportCadenceNames, word);
-}
-
-bool isValidAgentName(std::string_view name) {
-  auto plain = [](char c) { return text::isLower(c) || text::isDigit(c); };
-  return !name.empty() && name.size() <= 64 && plain(name[0]) &&
-         std::ranges::all_of(name, [&](char c) { return plain(c) || c == '_' || c == '-'; });
 }
 
 RequestSummary summarizeRequest(std::string_view text) {

@@ -29,7 +29,7 @@ std::string writeConfigSources(const StartedWith& sources);
 struct CloseRecord {
   std::optional<std::string> failure;  // at most 256 bytes
   std::optional<bool> report;          // the parent has yet to hear of it
-  std::optional<SenderKind> by;
+  std::optional<Sender> by;
   std::optional<CloseCause> cause;
   std::optional<std::uint64_t> unrun;  // messages whose work never began
   bool closed = false;                 // no more work follows
@@ -38,14 +38,9 @@ struct CloseRecord {
 };
 // `sender` gave the work, and `awaited` tells whether it wants a report: both count where the data says
 // nothing.
-CloseRecord readCloseData(const std::optional<std::string>& data, ChildOutcome outcome, SenderKind sender,
+CloseRecord readCloseData(const std::optional<std::string>& data, ChildOutcome outcome, Sender sender,
                           bool awaited);
 std::string writeCloseRecord(const CloseRecord& record);
-
-std::optional<ReportCadence> parseReportCadence(std::string_view word);
-
-// 1 to 64 lowercase letters, digits, "_" and "-"; a letter or a digit first.
-bool isValidAgentName(std::string_view name);
 
 // The first line that says something, at most 100 bytes of it.
 struct RequestSummary {

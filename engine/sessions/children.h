@@ -11,13 +11,13 @@
 
 #include "engine/base/digest.h"
 #include "engine/config/permission_types.h"
+#include "engine/conversation/input.h"
+#include "engine/conversation/subagent.h"
 #include "engine/sessions/log_record.h"
 
 namespace tarv::sessions {
 
-enum class SenderKind : std::uint8_t { user, parent, child };
 enum class CloseCause : std::uint8_t { userStop, tarvQuit, userClose };
-enum class ReportCadence : std::uint8_t { final, everyTurn, never };
 enum class StartedFrom : std::uint8_t { home, mod, project, builtin };
 enum class ChildPhase : std::uint8_t { idle, running, awaitingApproval, interrupted, finished };
 
@@ -38,7 +38,7 @@ struct AgentMessage {
   std::string id;        // names the work, too
   std::string receiver;  // the subagent's name
   std::string text;
-  SenderKind sender = SenderKind::parent;
+  Sender sender = Sender::parent;
   digest::Bytes32 fingerprint{};  // of the request that it came with
   std::int64_t createdAtMs = 0;
   std::optional<std::string> replaces;  // earlier work that this does instead
@@ -77,7 +77,7 @@ struct SessionTreeNode {
   std::optional<ChildOutcome> lastOutcome;
   std::optional<std::string> lastFailure;  // at most 256 bytes
   std::optional<bool> reportDue;           // its parent has yet to hear how it ended
-  std::optional<SenderKind> closedBy;
+  std::optional<Sender> closedBy;
   std::optional<CloseCause> closeCause;
 
   // The active work becomes the last one, and the subagent idle; one that does no more is finished.
@@ -103,9 +103,8 @@ struct SessionTree {
   bool operator==(const SessionTree&) const = default;
 };
 
-inline constexpr std::string_view senderKindNames[] = {"user", "parent", "child"};
+inline constexpr std::string_view senderNames[] = {"user", "parent", "child"};
 inline constexpr std::string_view closeCauseNames[] = {"user_stop", "tarv_quit", "user_close"};
-inline constexpr std::string_view reportCadenceNames[] = {"final", "every_turn", "never"};
 inline constexpr std::string_view startedFromNames[] = {"home", "mod", "project", "builtin"};
 inline constexpr std::string_view storedModeNames[] = {"ask", "auto", "yolo"};  // by PermissionMode
 

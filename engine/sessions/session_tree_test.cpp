@@ -103,11 +103,11 @@ TEST_F(SessionTreeTest, RecordsEndsBeforeTheNextBeginning) {
 
   // Closed while it has nothing to do.
   node.phase = ChildPhase::finished;
-  node.closedBy = SenderKind::user;
+  node.closedBy = Sender::user;
   ASSERT_TRUE(tree_->commit(tree));
   reopen();
   EXPECT_EQ(now().nodes.at(0).phase, ChildPhase::finished);
-  EXPECT_EQ(now().nodes.at(0).closedBy, SenderKind::user);
+  EXPECT_EQ(now().nodes.at(0).closedBy, Sender::user);
 }
 
 TEST_F(SessionTreeTest, RefusesToLoseWork) {
@@ -185,7 +185,7 @@ TEST(ChildData, BelievesOnlySourcesInTheirOwnForm) {
 
 TEST(ChildData, KnowsWhichEndsNobodyHeardOf) {
   auto due = [](std::optional<std::string> data, ChildOutcome outcome, bool awaited = true) {
-    return readCloseData(data, outcome, SenderKind::parent, awaited).report;
+    return readCloseData(data, outcome, Sender::parent, awaited).report;
   };
   EXPECT_EQ(due({}, ChildOutcome::interrupted), true);
   EXPECT_EQ(due({}, ChildOutcome::interrupted, false), false);
@@ -194,10 +194,10 @@ TEST(ChildData, KnowsWhichEndsNobodyHeardOf) {
   EXPECT_EQ(due(R"({"report":false})", ChildOutcome::lost), false);
   EXPECT_EQ(due(R"({"closed":true})", ChildOutcome::interrupted), false);
 
-  CloseRecord end{.by = SenderKind::user, .cause = CloseCause::userStop, .unrun = 2};
+  CloseRecord end{.by = Sender::user, .cause = CloseCause::userStop, .unrun = 2};
   EXPECT_EQ(writeCloseRecord(end), R"({"by":"user","cause":"user_stop","unrun":2})");
   end.report = false;
-  EXPECT_EQ(readCloseData(writeCloseRecord(end), ChildOutcome::cancelled, SenderKind::parent, true), end);
+  EXPECT_EQ(readCloseData(writeCloseRecord(end), ChildOutcome::cancelled, Sender::parent, true), end);
   std::string failure = std::string(252, 'a') + "\u20ac" + std::string(50, 'b');
   EXPECT_EQ(readCloseData(writeCloseRecord({.failure = failure}), ChildOutcome::failed, {}, true).failure,
             std::string(252, 'a') + "...");

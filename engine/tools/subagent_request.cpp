@@ -17,9 +17,6 @@ bool isNameChar(char c) {
 bool isName(std::string_view name) {
   return !name.empty() && name.size() <= 64 && std::ranges::all_of(name, isNameChar);
 }
-bool isAgentName(std::string_view name) {
-  return isName(name) && name[0] != '_' && name[0] != '-';
-}
 bool isText(std::string_view text) {
   return !text.empty() && text.size() <= maxTextBytes && text::isValidUtf8(text);
 }
@@ -50,13 +47,6 @@ Result<std::vector<std::string>> distinctAgents(std::vector<std::string> agents)
 }
 
 }  // namespace
-
-std::optional<ReportCadence> parseReportCadence(std::string_view word) {
-  if (word == "final") return ReportCadence::final;
-  if (word == "every_turn") return ReportCadence::everyTurn;
-  if (word == "never") return ReportCadence::never;
-  return std::nullopt;
-}
 
 Result<> checkAgentName(std::string_view name) {
   if (!isAgentName(name)) return fail(Error::InvalidAgent);

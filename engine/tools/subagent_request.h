@@ -7,11 +7,11 @@
 #include <vector>
 
 #include "engine/base/error.h"
+#include "engine/conversation/subagent.h"
 
 namespace tarv {
 
 enum class SubagentAction : std::uint8_t { message, wait, status, stop, close, approve, deny };
-enum class ReportCadence : std::uint8_t { final, everyTurn, never };
 
 struct SubagentRequest {
   SubagentAction action = SubagentAction::message;
@@ -32,11 +32,7 @@ struct SubagentRequest {
 
 namespace agents {
 
-// "final", "every_turn" or "never".
-std::optional<ReportCadence> parseReportCadence(std::string_view word);
-
-// 1 to 64 lower-case letters, digits, '_' and '-', not beginning with one of the last two: InvalidAgent.
-// InvalidParentTarget for "parent".
+// InvalidAgent for what is no agent's name, InvalidParentTarget for "parent".
 Result<> checkAgentName(std::string_view name);
 
 // Drops what the action doesn't use and names that stand twice. Errors: InvalidAgent, InvalidParentTarget,
