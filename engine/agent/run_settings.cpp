@@ -86,6 +86,8 @@ void applyOptions(LoadedSettings& out, const Settings& settings, const RunReques
 }
 
 Result<> chooseModel(LoadedSettings& out, const SettingsLoadResult& loaded, const RunRequest& request) {
+  const auto saved = providers::resolveStartModel(loaded.settings, out.model.provider);
+  if (saved) out.savedModel = *saved;
   if (request.model) {
     out.model.model = *request.model;
     return {};
@@ -95,12 +97,11 @@ Result<> chooseModel(LoadedSettings& out, const SettingsLoadResult& loaded, cons
     out.modelSource = ProvenanceLayer::environment;
     return {};
   }
-  auto model = providers::resolveStartModel(loaded.settings, out.model.provider);
-  if (model) {
-    out.model.model = std::move(*model);
+  if (saved) {
+    out.model.model = *saved;
     out.modelSource = loaded.provenance.ofModel(providers::providerName(out.model.provider));
   } else if (request.needsModel) {
-    return fail(model.error());
+    return fail(saved.error());
   }
   return {};
 }

@@ -30,7 +30,8 @@ struct LoadedSettings {
 
   ModelRef model;
   ProvenanceLayer modelSource = ProvenanceLayer::none;  // which settings layer named it; none for a default
-  std::optional<ConfiguredProvider> connection;         // when the provider is a custom one
+  std::optional<std::string> savedModel;         // of the provider: what a run uses that is not told another
+  std::optional<ConfiguredProvider> connection;  // when the provider is a custom one
   CredentialResolution credential;
   std::optional<std::string>
       missingCredential;  // one was looked for in vain: the sentence that says what to do

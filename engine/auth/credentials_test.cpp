@@ -65,17 +65,15 @@ TEST_F(Credentials, TheStatusSaysWhatToDo) {
     return auth::summarizeStatus(request).missing.value_or("");
   };
   EXPECT_EQ(missing({}),
-            "tarv needs access to Quorvel AI Gateway. Run tarv login to sign in, tarv login quorvel "
-            "--api-key to use an "
-            "API key, or set AI_GATEWAY_API_KEY.");
+            "tarv needs access to Quorvel AI Gateway. Set AI_GATEWAY_API_KEY, or describe a model server of "
+            "your own in ~/.tarv/settings.json, as docs/custom-model-connections.md shows.");
   EXPECT_EQ(missing({.provider = {ProviderKind::codex, {}, {}}}),
             "tarv needs a Codex subscription login for this model. Run tarv login codex.");
   ConfiguredProvider connection{.name = "c", .auth = ConnectionAuth::bearer, .authEnv = "TEST_UNSET"};
   const CredentialRequest custom{.provider = {ProviderKind::custom, "c", {}}, .connection = &connection};
   EXPECT_EQ(missing(custom),
-            "The configured provider credential is unavailable. Check the connection's auth in "
-            "~/.tarv/settings.json; no "
-            "other provider was selected.");
+            "The configured provider credential is unavailable. Set TEST_UNSET, or check the connection's "
+            "auth in ~/.tarv/settings.json; no other provider was selected.");
   connection.modName = "m";
   EXPECT_NE(missing(custom).find("auth in mod m; no"), std::string::npos);
   home.write(".tarv/gemini-api-key", "key", 0644);

@@ -81,23 +81,21 @@ std::optional<CredentialKind> sourceInQuestion(const CredentialRequest& request)
 }
 
 std::string configuredText(const ConfiguredProvider* connection) {
+  const std::string setKey = connection && connection->auth == ConnectionAuth::bearer
+                                 ? fmt::format("Set {}, or check", connection->authEnv)
+                                 : "Check";
   const std::string place = !connection           ? fmt::format("{} or its mod", settings::fileLabel())
                             : connection->modName ? fmt::format("mod {}", *connection->modName)
                                                   : settings::fileLabel();
   return fmt::format(
-      "The configured provider credential is unavailable. Check the connection's auth in {}; no other "
-      "provider was "
-      "selected.",
-      place);
+      "The configured provider credential is unavailable. {} the connection's auth in {}; no other provider "
+      "was selected.",
+      setKey, place);
 }
 
 std::string missingText(const CredentialRequest& request, const CredentialResolution& resolution) {
   const auto source = sourceInQuestion(request);
-  if (!source) {
-    return "tarv needs access to Quorvel AI Gateway. Run tarv login to sign in, tarv login quorvel --api-key "
-           "to use an "
-           "API key, or set AI_GATEWAY_API_KEY.";
-  }
+  if (!source) return "tarv needs access to Quorvel AI Gateway. " + adviceWithoutLogin();
   switch (*source) {
     case CredentialKind::quorvelOidcToken:
     case CredentialKind::aiGatewayApiKey: {
@@ -162,6 +160,14 @@ bool isPresent(CredentialKind kind) {
 }
 
 }  // namespace
+
+// LATER: `tarv login` signs in, and stores a key.
+std::string adviceWithoutLogin() {
+  return fmt::format(
+      "Set AI_GATEWAY_API_KEY, or describe a model server of your own in {}, as "
+      "docs/custom-model-connections.md shows.",
+      settings::fileLabel());
+}
 
 std::string adviceAfterRefusal(CredentialKind kind, const ConfiguredProvider* connection) {
   switch (kind) {

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "engine/auth/status.h"
 #include "engine/base/version.h"
 #include "engine/cli/global_flags.h"
 #include "engine/cli/help.h"
@@ -70,7 +71,8 @@ Result<int> reportUnavailable(const CommandCall& call) {
   if (commands::wantsJson(call)) {
     TRY(output::printErrorLine(call.out, call.command.name, Error::Unimplemented, "not available yet"));
   } else {
-    TRY(call.err.write(fmt::format("tarv {}: not available yet\n", call.command.name)));
+    const std::string instead = call.command.name == "login" ? ". " + auth::adviceWithoutLogin() : "";
+    TRY(call.err.write(fmt::format("tarv {}: not available yet{}\n", call.command.name, instead)));
   }
   return commands::failed;
 }

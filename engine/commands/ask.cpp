@@ -2,7 +2,9 @@
 
 #include <fmt/format.h>
 
+#include "engine/base/env.h"
 #include "engine/base/error_text.h"
+#include "engine/base/paths.h"
 #include "engine/commands/ask_run.h"
 #include "engine/config/provider_errors.h"
 #include "native/interrupts.h"
@@ -10,6 +12,10 @@
 
 namespace tarv {
 namespace {
+
+bool showsColors(const AskOptions& options) {
+  return !options.noColor && env::get("NO_COLOR").value_or("").empty() && env::get("TERM") != "dumb";
+}
 
 Result<int> reportMistake(const CommandCall& call, const ask::Mistake& mistake) {
   const AskFormat format = ask::requestedFormat(call);
@@ -35,6 +41,12 @@ std::optional<std::string> failureText(Error error, const AskOptions& options) {
       return options.run.provider
                  ? providers::unknownProviderMessage(providers::providerName(*options.run.provider))
                  : providers::describeConfigError(error);
+    case Error::FileNotFound:
+      if (paths::realPath(".")) return {};
+      return "the folder that you are in no longer exists; change to another one";
+    case Error::CodexModelNotSelected:
+    case Error::GrokModelNotSelected:
+      return providers::runFailureText(Error::AgentStreamProviderUnavailable);  // a model would not help yet
     default:
       return providers::runFailureText(error);
   }
@@ -90,6 +102,7 @@ Result<int> runAsk(const CommandCall& call) {
                     .quiet = options->quiet,
                     .outIsTerminal = native::isTerminal(StandardStream::output),
                     .errIsTerminal = native::isTerminal(StandardStream::errorOutput),
+                    .colors = showsColors(*options),
                     .onLost = [&cancel] { cancel.cancel(); }});
   AskResult result;
   const int signal = TRY(runToEnd(*options, call.flags, output, cancel, result));

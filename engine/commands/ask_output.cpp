@@ -111,6 +111,13 @@ void AskOutput::line(std::string_view text) {
   writeLine(text);
 }
 
+void AskOutput::dimLine(std::string_view text) {
+  if (!setup_.colors || !setup_.errIsTerminal) return line(text);
+  const std::lock_guard lock(mutex_);
+  closeLine();
+  writeErr(fmt::format("\x1b[38;5;252m{}\x1b[0m\n", text));
+}
+
 void AskOutput::report(std::string_view lines) {
   const std::lock_guard lock(mutex_);
   const std::string text(text::trim(lines, "\n"));

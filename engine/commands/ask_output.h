@@ -22,6 +22,7 @@ class AskOutput {
     bool quiet = false;
     bool outIsTerminal = false;
     bool errIsTerminal = false;
+    bool colors = false;           // on a terminal
     std::function<void()> onLost;  // nobody reads any more: the run may end
   };
   explicit AskOutput(Setup setup) : setup_(std::move(setup)) {}
@@ -35,6 +36,7 @@ class AskOutput {
 
   // On standard error, on a line of its own.
   void line(std::string_view text);
+  void dimLine(std::string_view text);
   // What the user must know of: whole lines.
   void report(std::string_view lines);
   // The same for people who follow the run.

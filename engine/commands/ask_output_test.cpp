@@ -76,5 +76,13 @@ TEST(AskOutput, ToldOfRetriesOnce) {
   EXPECT_EQ(result.recovery->kind, Recovery::responseInterrupted);
 }
 
+TEST(AskResult, NamesTheSubagentsThatWorked) {
+  const AskResult result{.subagents = {{.id = "s1", .name = "helper", .usage = {.input = 5}}, {.id = "s2"}}};
+  EXPECT_NE(ask::writeResult(result, false)
+                .find(R"("subagents":[{"name":"helper","id":"s1","usage":{"input_tokens":5,)"
+                      R"("output_tokens":null}},{"name":null,"id":"s2","usage":{)"),
+            std::string::npos);
+}
+
 }  // namespace
 }  // namespace tarv

@@ -41,6 +41,14 @@ void writeToolCall(JsonWriter& out, const AskToolCall& call) {
   out.endObject();
 }
 
+void writeSubagent(JsonWriter& out, const AskSubagent& agent) {
+  out.beginObject().key("name");
+  agent.name.empty() ? out.null() : out.value(agent.name);
+  out.member("id", agent.id).key("usage");
+  writeUsage(out, agent.usage, UsageForm::ask);
+  out.endObject();
+}
+
 std::string_view sourceOf(CredentialKind kind) {
   switch (kind) {
     case CredentialKind::quorvelOidcToken:
@@ -107,6 +115,11 @@ std::string writeResult(const AskResult& result, bool asEvent) {
   for (const AskToolCall& call : result.toolCalls) writeToolCall(out, call);
   out.endArray().key("usage");
   writeUsage(out, result.usage, UsageForm::ask);
+  if (!result.subagents.empty()) {
+    out.key("subagents").beginArray();
+    for (const AskSubagent& agent : result.subagents) writeSubagent(out, agent);
+    out.endArray();
+  }
   member(out, "error", result.error);
   if (const auto& failure = result.authFailure) {
     out.key("auth_failure").beginObject().member("source", sourceOf(failure->kind));

@@ -38,6 +38,12 @@ struct AskToolCall {
   std::string question;  // of ask_user_question
 };
 
+struct AskSubagent {
+  std::string id;
+  std::string name;  // may be empty
+  TokenUsage usage;  // for this request alone
+};
+
 struct AskNotice {
   std::string_view topic;  // "system", "hooks"
   std::string_view tone;   // "neutral", "warning"
@@ -62,7 +68,8 @@ struct AskResult {
   std::uint64_t steps = 0;
   std::vector<AskToolCall> toolCalls;
   TokenUsage usage;
-  std::string error;  // its name
+  std::vector<AskSubagent> subagents;  // that worked for this request, in the order they first ran
+  std::string error;                   // its name
   std::optional<AskAuthFailure> authFailure;
   std::optional<ModelRecovery> recovery;
   std::vector<AskNotice> notices;

@@ -14,6 +14,7 @@
 #include "engine/base/env.h"
 #include "engine/base/error_text.h"
 #include "engine/base/paths.h"
+#include "engine/base/text.h"
 #include "engine/commands/ask_images.h"
 #include "engine/config/gateway_endpoint.h"
 #include "engine/config/provider_errors.h"
@@ -46,6 +47,17 @@ std::string turnStartLine(std::string_view sessionId, const ModelRef& model) {
       .member("provider", providers::providerName(model.provider))
       .endObject();
   return line += '\n';
+}
+
+// A flag only names its provider.
+bool isSameProvider(const ProviderRef& a, const ProviderRef& b) {
+  return providers::providerName(a) == providers::providerName(b);
+}
+
+// "note: ", or the louder word where the connection is not the one that the user asked for.
+std::string_view severityOf(SettingsNoticeKind kind) {
+  using enum SettingsNoticeKind;
+  return kind == unsupportedProxy || kind == refusedGatewayBaseUrl ? "warning" : "note";
 }
 
 }  // namespace
@@ -120,7 +132,7 @@ Result<> AskRun::loadSettings() {
     request.workspace = resumed->workspace;
     // What the session ran with last stands between the flags and everything else.
     if (const auto& last = resumed->settings.binding) {
-      const bool sameProvider = !request.provider || *request.provider == last->model.provider;
+      const bool sameProvider = !request.provider || isSameProvider(*request.provider, last->model.provider);
       if (!request.provider) request.provider = last->model.provider;
       if (!request.model && sameProvider) request.model = last->model.model;
       if (!request.effort) request.effort = last->effort;
@@ -131,7 +143,7 @@ Result<> AskRun::loadSettings() {
   settings_ = TRY(settings::loadCommandSettings(request));
   if (!env::get("TARV_BENCH"))
     net::warmUp(settings_.connection ? settings_.connection->baseUrl : gateway::baseUrl());
-  provider_ = providers::openBackend(settings_.model.provider, settings_.connection, &tokens_);
+  provider_ = TRY(providers::openBackend(settings_.model.provider, settings_.connection, &tokens_));
   const auto folders = TRY(workspaceDirs::build(settings_.workspace, settings_.additionalDirectories,
                                                 flags_.addDirs, flags_.noAdditionalDirs));
   for (const auto& folder : folders.entries) {
@@ -143,7 +155,7 @@ Result<> AskRun::loadSettings() {
 // Also keeps in mind that the user has been told what full access means.
 Result<> AskRun::tellNotices() {
   if (settings_.permissionMode == PermissionMode::fullAccess && !settings_.fullAccessConfirmed) {
-    output_.line("Full access enabled: tarv permission checks disabled");
+    output_.dimLine("Full access enabled: tarv permission checks disabled");
     const auto home = settings_.userHome ? HomeDir::open(*settings_.userHome, HomeDir::Access::own)
                                          : fail(Error::HomeNotSet);
     const auto saved = home ? settings::applyPatch(*home, UserPatch{.set = {{"yolo_acknowledged", true}}})
@@ -158,7 +170,7 @@ Result<> AskRun::tellNotices() {
   for (const SettingsNotice& notice : settings_.notices) {
     const bool tightened = notice.kind == SettingsNoticeKind::privateStatePermissionsTightened;
     output_.line(fmt::format(
-        "tarv ask: warning: {}",
+        "tarv ask: {}: {}", severityOf(notice.kind),
         tightened ? fmt::format(
                         "Other users could write to {0}, so tarv took that access away. If you didn't write "
                         "{0}/settings.json yourself, check it.",
@@ -174,6 +186,7 @@ Result<> AskRun::checkModel(AskResult& result) {
     result.error = errorName(error);
     return fail(error);
   };
+  // LATER: with an Ombrel Pass the gateway's default model is another one.
   if (settings_.missingCredential)
     return refuse(*settings_.missingCredential, Error::StartupCredentialMissing);
   const bool gateway = settings_.model.provider.kind == ProviderKind::gateway;
@@ -199,18 +212,32 @@ SessionBinding AskRun::binding() const {
   return {settings_.model, settings_.effort, settings_.fastMode, settings_.ultrafastMode};
 }
 
-// What the flags chose holds for the session's later runs too.
+// What the flags chose holds for the session's later runs too, but for a model that those can't rely on.
 Result<> AskRun::keepBinding() {
   const std::optional<SessionBinding>& before = session_.resumed()->settings.binding;
   SessionBinding chosen = binding();
   const std::string& model = settings_.model.model;
-  const bool listed = !catalog_.loaded() ||
-                      std::ranges::find(catalog_.models(), model, &ModelEntry::id) != catalog_.models().end();
-  if (options_.run.model && !listed) {
+  const std::string_view provider = providers::providerName(settings_.model.provider);
+  const bool unlisted =
+      options_.run.model && catalog_.loaded() &&
+      std::ranges::find(catalog_.models(), model, &ModelEntry::id) == catalog_.models().end();
+  if (unlisted) {
     output_.line(fmt::format("tarv ask: note: --model {} is not kept for this session: {} does not list it",
-                             terminal::sanitized(model), providers::providerName(settings_.model.provider)));
+                             terminal::sanitized(model), provider));
+  }
+  if (unlisted || settings_.modelSource == ProvenanceLayer::environment) {
     if (!before) return {};
-    chosen.model = before->model;
+    const bool switched = !isSameProvider(before->model.provider, settings_.model.provider);
+    if (switched && settings_.savedModel) {
+      chosen.model.model = *settings_.savedModel;
+    } else {
+      chosen.model = before->model;
+    }
+    if (switched && !settings_.savedModel) {
+      output_.line(
+          fmt::format("tarv ask: note: --provider {0} is not kept for this session: no {0} model is set {1}",
+                      provider, unlisted ? "in the settings" : "outside TARV_MODEL"));
+    }
   }
   return before == chosen ? Result<>() : session_.setBinding(chosen);
 }
@@ -259,13 +286,18 @@ void AskRun::fillHost(TurnHost& host, AskTools& tools, AskResult& result) {
   host.providerError = [this, &result](int status, std::string_view said,
                                        std::optional<CredentialKind> credential) -> std::string {
     const bool denied = status == 401 || status == 403;
-    const std::string text =
+    const std::string failure =
         providers::describeFailure(status, said, denied ? "API access denied" : "API request failed");
-    if (status != 401 || !credential) return text;
-    result.authFailure = AskAuthFailure{*credential, status};
     const auto& connection = settings_.connection;
-    return fmt::format("{}. {}", text,
-                       auth::adviceAfterRefusal(*credential, connection ? &*connection : nullptr));
+    std::string advice;
+    if (status == 401 && credential) {
+      result.authFailure = AskAuthFailure{*credential, status};
+      advice = auth::adviceAfterRefusal(*credential, connection ? &*connection : nullptr);
+    } else if (status == 404) {
+      advice = fmt::format("Check the model, {}{}.", terminal::sanitized(settings_.model.model),
+                           connection ? ", and the connection's base_url" : "");
+    }
+    return advice.empty() ? failure : fmt::format("{}. {}", text::trim(failure, "."), advice);
   };
   host.runtimeContext = [this]() -> Result<std::vector<std::string>> {
     return turnContext::runtimeContext({.workspace = settings_.workspace,

@@ -8,25 +8,26 @@ std::string blockedActionReport(const PermissionDecision& decision, PermissionMo
                                 std::string_view action) {
   std::string_view reason = "this action needs your approval, and tarv ask can't ask you";
   std::string_view advice =
-      "rerun with --auto to let the safety review check this exact action, or approve it in an interactive "
-      "tarv session";
+      "rerun with --auto to let the safety review check this exact action, or approve it at a terminal with "
+      "--prompt-permissions";
   if (decision.ruleAsks) {
     reason = "a permission rule asks before this action, and tarv ask can't ask you";
     advice =
-        "to allow it, approve it in an interactive tarv session, or add a narrow permission rule that allows "
-        "it";
+        "to allow it, approve it at a terminal with --prompt-permissions, or add a narrow permission rule "
+        "that allows it";
   } else if (mode == PermissionMode::automatic) {
     advice =
-        "the safety review needs a person to approve this action; approve it in an interactive tarv session, "
-        "or add a narrow permission rule that allows it";
+        "the safety review needs a person to approve this action; approve it at a terminal with "
+        "--prompt-permissions, or add a narrow permission rule that allows it";
   }
   return fmt::format("tarv ask: {}\ntarv ask: blocked action: {}\ntarv ask: {}\n", reason, action, advice);
 }
 
 std::string heldActionNotice(std::string_view action) {
   return fmt::format(
-      "Held, since no safety reviewer is set up and tarv ask can't ask you: {}. Approve it in an interactive "
-      "tarv session, or add a narrow permission rule that allows it.",
+      "Held, since no safety reviewer is set up and tarv ask can't ask you: {}. Approve it at a terminal "
+      "with "
+      "--prompt-permissions, or add a narrow permission rule that allows it.",
       action);
 }
 

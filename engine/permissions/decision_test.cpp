@@ -101,7 +101,7 @@ TEST(BlockedAction, SaysWhatWouldHelp) {
   EXPECT_EQ(report(false, PermissionMode::ask),
             "tarv ask: this action needs your approval, and tarv ask can't ask you\ntarv ask: blocked "
             "action: Running make\ntarv ask: rerun with --auto to let the safety review check this exact "
-            "action, or approve it in an interactive tarv session\n");
+            "action, or approve it at a terminal with --prompt-permissions\n");
   EXPECT_THAT(report(false, PermissionMode::automatic), HasSubstr("the safety review needs a person"));
   EXPECT_THAT(report(true, PermissionMode::automatic), StartsWith("tarv ask: a permission rule asks"));
 }

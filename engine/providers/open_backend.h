@@ -9,10 +9,10 @@
 
 namespace tarv::providers {
 
-// `connection` describes a custom one. Calls to a provider that this build does not have yet, or to a
-// connection without a description, fail with AgentStreamProviderUnavailable.
-std::shared_ptr<ProviderBackend> openBackend(const ProviderRef& provider,
-                                             const std::optional<ConfiguredProvider>& connection = {},
-                                             CommandTokens* tokens = nullptr);
+// `connection` describes a custom one. AgentStreamProviderUnavailable for a provider that tarv can't call
+// yet.
+Result<std::shared_ptr<ProviderBackend>> openBackend(const ProviderRef& provider,
+                                                     const std::optional<ConfiguredProvider>& connection = {},
+                                                     CommandTokens* tokens = nullptr);
 
 }  // namespace tarv::providers

@@ -131,10 +131,10 @@ TEST(Ask, AnActionThatNeedsAPersonEndsTheRun) {
 }
 
 // What a person sees who gives this answer at the terminal.
-std::string askedAtTerminal(const Tarv& tarv, std::string answer) {
+std::string askedAtTerminal(const Tarv& tarv, std::string answer,
+                            const std::string& command = "ask --ask --prompt-permissions write") {
   process::RunOptions terminal;
-  terminal.arguments = {"script", "-qec", Tarv::program() + " ask --ask --prompt-permissions write",
-                        "/dev/null"};
+  terminal.arguments = {"script", "-qec", Tarv::program() + " " + command, "/dev/null"};
   terminal.folder = tarv.workspace.path();
   terminal.environment = tarv.environment;
   terminal.input = process::Stream::pipe;
@@ -163,6 +163,18 @@ TEST(Ask, APersonAgreesToTheWholeCommand) {
   EXPECT_THAT(askedAtTerminal(tarv, "n\n"), HasSubstr("aaa; touch hidden \\x1b[2K\r\n"));
 }
 
+TEST(Ask, ColorsAreForTerminalsThatShowThem) {
+  for (const char* noColor : {"", "1"}) {
+    ScriptedModel model({say("Well.")});
+    Tarv tarv;
+    tarv.useModel(model);
+    tarv.environment["NO_COLOR"] = noColor;
+    const std::string notice = "Full access enabled: tarv permission checks disabled";
+    EXPECT_THAT(askedAtTerminal(tarv, "", "ask --full-access hi"),
+                StartsWith(*noColor ? notice + "\r\n" : "\x1b[38;5;252m" + notice + "\x1b[0m\r\n"));
+  }
+}
+
 TEST(Ask, GoesOnWithTheLastSession) {
   ScriptedModel model({say("One."), say("Two."), say("Three."), say("Four.")});
   Tarv tarv;
@@ -179,6 +191,29 @@ TEST(Ask, GoesOnWithTheLastSession) {
   EXPECT_EQ(tarv.run({"ask", "--no-save", "fourth"}).output, "Four.\n");
   EXPECT_EQ(tarv.run({"ask", "--resume", "nothing", "fifth"}).status, 1);
   EXPECT_THAT(tarv.run({"ask", "--resume", id, "--ultrafast", "sixth"}).errors, HasSubstr("--no-ultrafast"));
+}
+
+TEST(Ask, ASessionKeepsTheModelThatWasChosenForIt) {
+  ScriptedModel model({});
+  model.otherwise(say("Well."));
+  Tarv tarv;
+  tarv.useModel(model);
+  const json::Object connection{
+      {"protocol", "openai-responses"}, {"base_url", model.url()}, {"auth", json::Object{{"type", "none"}}}};
+  tarv.set("providers", json::Object{{"scripted", connection}, {"second", connection}});
+  const auto modelOf = [&](const std::vector<std::string>& flags) {
+    std::vector<std::string> arguments{"ask", "--resume=last", "hi"};
+    arguments.insert(arguments.end(), flags.begin(), flags.end());
+    const Ended ended = tarv.run(arguments);
+    return text(model.requests().back().json, "model") + ended.errors;
+  };
+  tarv.run({"ask", "--model", "chosen", "hi"});
+  EXPECT_EQ(modelOf({"--provider", "scripted"}), "chosen");
+  tarv.environment["TARV_MODEL"] = "passing";
+  EXPECT_EQ(modelOf({"--provider", "second"}),
+            "passingtarv ask: note: --provider second is not kept for this session: no second model is set "
+            "outside TARV_MODEL\n");
+  EXPECT_EQ(modelOf({}), "chosen");
 }
 
 // What the model has read it need not read again.
@@ -212,7 +247,12 @@ TEST(Ask, WithoutASignInItSaysWhatToDo) {
   Tarv tarv;
   const Ended ended = tarv.run({"ask", "hello"});
   EXPECT_EQ(ended.status, 1);
-  EXPECT_THAT(ended.errors, StartsWith("tarv ask: tarv needs access to Quorvel AI Gateway. Run tarv login"));
+  EXPECT_THAT(ended.errors, StartsWith("tarv ask: tarv needs access to Quorvel AI Gateway. Set AI_GATEWAY"));
+  EXPECT_THAT(tarv.run({"login"}).errors, HasSubstr("not available yet. Set AI_GATEWAY_API_KEY, or"));
+  for (const char* provider : {"codex", "google"}) {
+    EXPECT_THAT(tarv.run({"ask", "--provider", provider, "hello"}).errors,
+                StartsWith("tarv ask: tarv can't call this provider yet; choose"));
+  }
   EXPECT_EQ(text(parsed(tarv.run({"ask", "--json", "hello"}).output), "error"), "StartupCredentialMissing");
 
   const json::Object signIn{{"type", "command"}, {"command", json::Array{"/bin/false"}}};
@@ -222,6 +262,13 @@ TEST(Ask, WithoutASignInItSaysWhatToDo) {
   EXPECT_THAT(
       tarv.run({"ask", "--json", "--provider", "mine", "--model", "m", "hello"}).output,
       HasSubstr(R"("auth_failure":{"source":"configured provider","reason":"credential_refresh_failed"})"));
+}
+
+TEST(Ask, AFolderThatIsGoneIsNamed) {
+  const Tarv tarv;
+  EXPECT_EQ(shell({"cd \"$0\" && rmdir \"$0\" && HOME=$1 \"$2\" ask hi 2>&1", tarv.workspace.path(),
+                   tarv.home.path(), Tarv::program()}),
+            "tarv ask: the folder that you are in no longer exists; change to another one\n");
 }
 
 TEST(Ask, AProviderThatStaysAwayEndsTheRun) {
@@ -282,6 +329,11 @@ TEST(Ask, ProvidersThatFailAreToldOfAndTriedAgain) {
        "",
        "tarv ask: API access denied · HTTP 401 · bad key. tarv sends it no key: set the connection's auth in "
        "~/.tarv/settings.json.\n"},
+      {{failure(404, R"({"error":{"message":"No such model."}})")},
+       1,
+       "",
+       "tarv ask: API request failed · HTTP 404 · No such model. Check the model, scripted, and the "
+       "connection's base_url.\n"},
       {{failure(413, R"({"error":{"message":"too much"}})")},
        1,
        "",
