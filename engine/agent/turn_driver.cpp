@@ -79,7 +79,14 @@ Result<TurnDriver::MaybeEnding> TurnDriver::runStep() {
 
 Result<TurnDriver::MaybeEnding> TurnDriver::beginStep() {
   TRY(checkCancelled(turn_.cancel));
-  if (turn_.steps > 0) TRY(turn::noteContextChange(turn_));
+  if (turn_.steps > 0) {
+    TRY(turn::noteContextChange(turn_));
+    // The list of models may have come meanwhile.
+    if (turn_.host.modelInfo) {
+      if (auto known = turn_.host.modelInfo(turn_.options.model.model, false))
+        turn_.capabilities = std::move(*known);
+    }
+  }
   TakenSteering taken = TRY(turn::takeSteering(turn_, SteeringBoundary::model));
   if (taken.decision == SteeringDecision::handoff)
     return Ending{.reason = "steering_handoff", .end = TurnEnd::interrupted};

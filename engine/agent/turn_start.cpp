@@ -186,11 +186,33 @@ std::uint64_t turnInputLimit() {
   return settings::parseWholeNumber(text.substr(text.starts_with('+') ? 1 : 0)).value_or(0);
 }
 
-ModelCapabilities capabilitiesOf(const TurnHost& host, const TurnOptions& options) {
-  if (host.modelInfo) {
-    if (auto known = host.modelInfo(options.model.model, false)) return std::move(*known);
-  }
-  return options.provider->capabilities(options.model.model);
+bool holdsImages(std::span<const ConversationFrame> history) {
+  return std::ranges::any_of(history, [](const ConversationFrame& frame) {
+    const UserInput* user = inputOf(frame);
+    const TurnRecord* turn = recordOf(frame);
+    return (user && !user->images.empty()) ||
+           (turn && std::ranges::any_of(turn->steps, [](const ModelStep& step) {
+              return std::ranges::any_of(step.results,
+                                         [](const ToolResult& result) { return !result.images.empty(); });
+            }));
+  });
+}
+
+// The first answer is worth no wait for the provider's list of models, unless the run asks for something that
+// only the list can confirm.
+ModelCapabilities capabilitiesOf(const TurnHost& host, const TurnOptions& options,
+                                 const TurnRequest& request) {
+  const ModelCapabilities builtIn = options.provider->capabilities(options.model.model);
+  if (!host.modelInfo) return builtIn;
+  const ModelCapabilities known = host.modelInfo(options.model.model, false).value_or(builtIn);
+  const bool effortKnown =
+      options.effort.automatic() || std::ranges::find(known.efforts, options.effort) != known.efforts.end();
+  const bool speedKnown =
+      (!options.fast || known.supportsFast) && (!options.ultrafast || known.supportsUltrafast);
+  const bool imagesKnown = known.images != ImageSupport::unknown ||
+                           (request.prompt.images.empty() && !holdsImages(request.history));
+  if (effortKnown && speedKnown && imagesKnown) return known;
+  return host.modelInfo(options.model.model, true).value_or(known);
 }
 
 }  // namespace
@@ -206,17 +228,13 @@ TurnResult agent::startTurn(TurnHost& host, const TurnOptions& options, TurnRequ
                  .cancel = std::move(request.cancel),
                  .signals = request.signals,
                  .memory = memory,
-                 .capabilities = capabilitiesOf(host, options),
+                 .capabilities = capabilitiesOf(host, options, request),
                  .openRetries = request.retries,
                  .inputLimit = turnInputLimit(),
                  .context = ContextUpdates(request.history),
                  .credential = options.credential,
                  .startedAtMs = clock::nowMs()};
-  // The model's entry may have become known since.
   const bool hasImages = !request.prompt.images.empty();
-  if (hasImages && turn.capabilities.images == ImageSupport::unknown && host.modelInfo) {
-    if (auto known = host.modelInfo(options.model.model, true)) turn.capabilities = std::move(*known);
-  }
   const bool crashLoop = request.crashes >= 3;
   const Result<> started = TurnStart(turn, request).run();
   if (!started)

@@ -342,6 +342,32 @@ TEST(Turn, GetsOverAnImageThatTheProviderCannotTake) {
   }
 }
 
+TEST(Turn, WaitsForTheListOfModelsOnlyWhereItDecides) {
+  struct Case {
+    std::string effort;
+    bool fast, waits;
+  };
+  for (const Case& one : {Case{"", false, false}, Case{"high", false, true}, Case{"", true, true}}) {
+    ScriptedModel model({test::call("note", "{}"), test::say("Done.")});
+    TestRun run(model);
+    run.options.effort.name = one.effort;
+    run.options.fast = one.fast;
+    bool waited = false, listed = false;
+    run.host.modelInfo = [&](std::string_view, bool wait) -> Result<ModelCapabilities> {
+      waited |= wait;
+      return listed || wait ? ModelCapabilities{.maxOutputTokens = 7000} : ModelCapabilities();
+    };
+    run.duringTool = [&]() -> Result<> {
+      listed = true;
+      return {};
+    };
+    EXPECT_EQ(run.ask("Look.").answer, "Done.");
+    EXPECT_EQ(waited, one.waits);
+    EXPECT_EQ(model.request(0).body.contains("7000"), one.waits);
+    EXPECT_TRUE(model.request(1).body.contains("7000")) << "what has become known since is used";
+  }
+}
+
 TEST(Turn, KeepsToItsStepsAndItsAnswers) {
   ScriptedModel model({});
   model.otherwise(test::call("note", "{}"));

@@ -192,15 +192,19 @@ Result<> AskRun::checkModel(AskResult& result) {
   const bool gateway = settings_.model.provider.kind == ProviderKind::gateway;
   if (gateway) catalog_.refresh(provider_, listRequest());
   if (!options_.run.effort) return {};
-  const auto refusal = providers::checkReasoningEffort(TRY(modelInfo(settings_.model.model)),
+  const auto refusal = providers::checkReasoningEffort(TRY(modelInfo(settings_.model.model, true)),
                                                        *options_.run.effort, settings_.model.model);
   return refusal ? refuse(*refusal, Error::UnavailableReasoningEffort) : Result<>();
 }
 
 // Custom connections say themselves what their models can do; a list would cost a request.
-Result<ModelCapabilities> AskRun::modelInfo(std::string_view model) {
-  if (settings_.model.provider.kind == ProviderKind::gateway)
-    TRY(catalog_.ensureFresh(provider_, listRequest()));
+Result<ModelCapabilities> AskRun::modelInfo(std::string_view model, bool wait) {
+  if (settings_.model.provider.kind == ProviderKind::gateway) {
+    if (wait)
+      TRY(catalog_.ensureFresh(provider_, listRequest()));
+    else
+      catalog_.refresh(provider_, listRequest());
+  }
   return models::capabilitiesFor(catalog_.models(), model, provider_->capabilities(model));
 }
 
@@ -306,7 +310,7 @@ void AskRun::fillHost(TurnHost& host, AskTools& tools, AskResult& result) {
                                         .permissionMode = settings_.permissionMode,
                                         .interactive = false});
   };
-  host.modelInfo = [this](std::string_view model, bool) { return modelInfo(model); };
+  host.modelInfo = [this](std::string_view model, bool wait) { return modelInfo(model, wait); };
   host.catalogueFailure = [this]() -> std::optional<CatalogFailureReason> {
     return catalog_.failure() ? std::optional(catalog_.failure()->reason) : std::nullopt;
   };

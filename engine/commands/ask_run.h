@@ -31,7 +31,7 @@ class AskRun {
   Result<> keepBinding();
   std::vector<std::string> instructions(AskTools& tools);
   void fillHost(TurnHost& host, AskTools& tools, AskResult& result);
-  Result<ModelCapabilities> modelInfo(std::string_view model);
+  Result<ModelCapabilities> modelInfo(std::string_view model, bool wait);
   Result<std::optional<Credential>> renewCredential(CredentialKind kind);
   SessionBinding binding() const;
   ModelListRequest listRequest() const;

@@ -125,8 +125,8 @@ struct TurnHost {
   std::function<void(std::optional<std::uint64_t> inputTokens, std::optional<std::uint64_t> outputTokens)>
       contextUse;
 
-  // Models and credentials.
-  std::function<Result<ModelCapabilities>(std::string_view model, bool refresh)> modelInfo;
+  // What is known of a model by now; with `wait` the provider's list of models is waited for a moment.
+  std::function<Result<ModelCapabilities>(std::string_view model, bool wait)> modelInfo;
   std::function<std::optional<CatalogFailureReason>()> catalogueFailure;
   // The renewed credential of the same account; nothing when the one in use still holds.
   std::function<Result<std::optional<Credential>>(CredentialKind, CredentialRefresh)> refreshCredential;
