@@ -5,7 +5,7 @@
 #include <ranges>
 #include <unordered_set>
 
-#include "engine/agent/model/request_images.h"
+#include "engine/agent/model/provider_memory.h"
 #include "engine/agent/prompt_checks.h"
 #include "engine/agent/tool_history.h"
 #include "engine/agent/turn_driver.h"
@@ -14,7 +14,9 @@
 #include "engine/base/text.h"
 #include "engine/compaction/request_history.h"
 #include "engine/config/value_words.h"
+#include "engine/conversation/image_blocks.h"
 #include "engine/conversation/prompt_tags.h"
+#include "engine/tools/result_handles.h"
 
 namespace tarv {
 namespace {
@@ -149,6 +151,7 @@ class TurnStart {
       prompt.text = resumeNote::unfinished;  // by which the history knows a resumed turn
     }
     history::appendFrameMessages(turn_.messages, history, request_.resume);
+    loadToolImages();
     TRY(history::projectProviderReplays(turn_.messages, *turn_.options.provider, turn_.options.model));
     history::rewriteOldCalls(turn_.messages, turn_.host.tools);
     turn_.messages.push_back({.role = Role::user,
@@ -158,6 +161,34 @@ class TurnStart {
     if (request_.restarted && remembersShells(request_.history))
       turn::addNote(turn_, std::string(restartNotice));
     return {};
+  }
+
+  // A session that was opened again has the images of its tool results only in its files.
+  void loadToolImages() {
+    if (turn_.capabilities.images == ImageSupport::nonNative) return;
+    for (std::size_t at = 0; at < turn_.messages.size(); ++at) {
+      if (turn_.messages[at].imageHandle.empty() || !turn_.messages[at].resultImages.empty()) continue;
+      ModelMessage message = turn_.messages[at];
+      auto images = storedImages(message.imageHandle);
+      if (images) {
+        message.resultImages = std::move(*images);
+        message.hasToolResult = true;
+      } else {
+        message.text.insert(
+            0, turn_.host.readResult
+                   ? fmt::format("[Stored tool image unavailable: {}]\n", errorName(images.error()))
+                   : "[Stored tool image is unavailable in this session.]\n");
+      }
+      turn_.messages.replace(at, std::move(message));
+    }
+  }
+
+  Result<std::vector<ToolImage>> storedImages(std::string_view handle) const {
+    const auto wanted = resultHandles::parse(handle);
+    if (!wanted || !turn_.host.readResult) return fail(Error::ResultHandleNotFound);
+    const json::Value blocks = TRY(json::parse(TRY(turn_.host.readResult(wanted->name))));
+    if (!blocks.array()) return fail(Error::InvalidImage);
+    return images::collectBlocks(*blocks.array());
   }
 
   // The surroundings stand above the standing instructions, as they were when the session began.
@@ -220,15 +251,15 @@ ModelCapabilities capabilitiesOf(const TurnHost& host, const TurnOptions& option
 TurnResult agent::startTurn(TurnHost& host, const TurnOptions& options, TurnRequest request) {
   ProviderMemory ownMemory;
   ProviderMemory& memory = request.memory ? *request.memory : ownMemory;
-  std::string model = providers::callKey(options.model.provider, options.model.model);
-  if (memory.model != model) memory = {.model = std::move(model)};
+  memory.use(providers::callKey(options.model.provider, options.model.model));
+  ModelCapabilities capabilities = capabilitiesOf(host, options, request);
   TurnState turn{.host = host,
                  .options = options,
                  .id = request.id,
                  .cancel = std::move(request.cancel),
                  .signals = request.signals,
                  .memory = memory,
-                 .capabilities = capabilitiesOf(host, options, request),
+                 .capabilities = std::move(capabilities),
                  .openRetries = request.retries,
                  .inputLimit = turnInputLimit(),
                  .context = ContextUpdates(request.history),

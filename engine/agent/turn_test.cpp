@@ -1,4 +1,5 @@
 // Whole turns against a scripted model.
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include "engine/agent/turn/steering_queue.h"
@@ -221,6 +222,23 @@ TEST(Turn, RunsTheWholeCallsOfACutAnswer) {
     EXPECT_EQ(model.request(1).toolResults(), std::vector<std::string>{R"(noted {"a":1})"});
     EXPECT_TRUE(model.request(1).body.contains("The call to note after them was cut off"));
   }
+}
+
+// Some servers number the calls of each answer from 0.
+TEST(Turn, RunsNewCallsUnderOldIds) {
+  const auto call = [](std::string_view arguments) {
+    constexpr std::string_view chunk =
+        R"(data: {{"choices":[{{"index":0,"delta":{{"tool_calls":[{{"index":0,"id":"call_0",)"
+        R"("type":"function","function":{{"name":"note","arguments":"{}"}}}}]}},"finish_reason":"tool_calls"}}]}})";
+    return test::ModelAnswer().raw(fmt::format(chunk, arguments) + "\n\ndata: [DONE]\n\n");
+  };
+  const std::string test = R"({\"run\":1})", edit = R"({\"edit\":1})";
+  ScriptedModel model({call(test), call(edit), call(test), call(test), test::say("It passes.")});
+  TestRun run(model, Protocol::openaiChatCompletions);
+  const TurnResult result = run.ask("Mend it.");
+  EXPECT_EQ(result.answer, "It passes.")
+      << result.reason << ": " << result.message << (result.error ? errorName(*result.error) : "");
+  EXPECT_EQ(model.requests().back().toolResults().size(), 4u);
 }
 
 TEST(Turn, HearsTheUserWhileItRuns) {

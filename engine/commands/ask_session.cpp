@@ -85,6 +85,7 @@ void AskSession::fill(TurnHost& host) {
   host.recordRecovery =
       recorded([session](const ModelRecovery& recovery) { return session->recordRecovery(recovery); });
   host.saveResult = [session](std::string_view text) { return session->saveResult(text); };
+  host.readResult = [session](std::string_view name) { return session->readSaved(name); };
   host.storeImages = [session](UserInput& input) { return session->storeImages(input); };
   host.addUsage = recorded([session](const TokenUsage& usage) { (void)session->addUsage(usage); });
 }

@@ -11,6 +11,7 @@
 #include "engine/agent/context/turn_context.h"
 #include "engine/agent/turn/turn.h"
 #include "engine/agent/turn/turn_host.h"
+#include "engine/agent/turn_start.h"
 #include "engine/base/paths.h"
 #include "engine/base/test_folder.h"
 #include "engine/permissions/session_permissions.h"

@@ -5,6 +5,7 @@
 #include "engine/base/error_text.h"
 #include "engine/base/text.h"
 #include "engine/base/utf8.h"
+#include "engine/conversation/retry.h"
 #include "engine/providers/failure.h"
 
 namespace tarv {
@@ -86,9 +87,35 @@ std::string turn::rejectionText(const ProviderFailure& failure, std::string_view
         "Provider rejected the prompt as too large. Latest local tool evidence remains in session "
         "history/result handles; no local tool actions were replayed.";
   }
-  if (providers::isContextOverflow(failure))
-    text += "\n└ Start a new session, or choose a model with a larger context window.";
   return text;
+}
+
+std::string turn::adviceAfter(const ProviderFailure& failure) {
+  using Kind = ProviderErrorKind;
+  if (failure.needsAnotherKey) return {};  // the provider's own words say it
+  if (providers::isContextOverflow(failure))
+    return "Start a new session, or choose a model with a larger context window.";
+  if (!failure.allowanceExhausted &&
+      (failure.kind == Kind::quotaExhausted || providers::isQuotaBody(failure.message)))
+    return "Add credit at the provider, or choose another model.";
+  const std::string later = failure.retryAfterSeconds.value_or(0) > 0
+                                ? fmt::format("Try again in {}, or choose another model.",
+                                              formatDuration(*failure.retryAfterSeconds))
+                                : "Try again in a while, or choose another model.";
+  if (failure.allowanceExhausted) return later;
+  switch (failure.kind) {
+    case Kind::unauthorized:
+      return {};  // whoever knows the credential says how to renew it
+    case Kind::forbidden:
+      return "Choose another model, or a key that may use this one.";
+    case Kind::invalidRequest:
+    case Kind::providerError:
+      return providers::statusCode(failure) == 404
+                 ? "Check the model's name and the address of the connection."
+                 : "Change your message, or choose another model.";
+    default:
+      return later;
+  }
 }
 
 std::string turn::brokenCallText(Error error, const CallFailureNote& note) {

@@ -25,6 +25,8 @@ namespace turn {
 // Sentences that end a turn.
 std::string rejectionText(const ProviderFailure& failure, std::string_view model,
                           const ModelCapabilities& capabilities);
+// What the user can do after a refusal; may be empty.
+std::string adviceAfter(const ProviderFailure& failure);
 std::string brokenCallText(Error error, const CallFailureNote& note);
 std::string unreadableAnswerText(Error error);
 

@@ -62,8 +62,8 @@ Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
   while (true) {
     ModelCallRequest request = TRY(turn::assembleRequest(turn_, tuning_));
     tuning_.instruction = {};
-    images_.fit(request.messages);
-    if (MaybeEnding ending = measure(request)) return std::move(*ending);
+    TRY(body_.encode(request));
+    if (MaybeEnding ending = checkLimits()) return std::move(*ending);
     CallEnd end = turn::callModel(turn_, std::move(request), status_, turn_.language, tuning_.continuesText);
     partial_ = end.showed() ? end.text : "";
 
@@ -78,8 +78,7 @@ Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
       ending = TRY(onReply(reply, end.heldBack, usable));
       if (usable) {
         status_.succeeded();
-        meter_.reported(reply.usage.input);
-        images_.accepted();
+        body_.accepted(reply.usage.input);
         partial_.clear();
         noteServedTier(reply);
         return Answer{std::move(reply), std::move(end.begunCalls)};
@@ -121,8 +120,8 @@ void ModelCaller::closeBegunCalls(const CallEnd& end) const {
 }
 
 // LATER: with compaction, a conversation that fills the model's context is summarised first.
-ModelCaller::MaybeEnding ModelCaller::measure(const ModelCallRequest& request) {
-  const std::uint64_t tokens = meter_.estimate(request, turn_.messages);
+ModelCaller::MaybeEnding ModelCaller::checkLimits() {
+  const std::uint64_t tokens = body_.tokens();
   const std::uint64_t limit = turn_.inputLimit;
   if (limit != 0 && tokens > limit - std::min(limit, sentTokens_)) {
     return Ending{.reason = "input_limit",
@@ -171,7 +170,7 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onRefusal(const CallEnd& end, cons
     return std::nullopt;
   }
 
-  if (end.text.empty() && images_.sendAgain(failure)) return std::nullopt;
+  if (end.text.empty() && body_.sendAgain(failure)) return std::nullopt;
 
   // The raised limit was a guess.
   if (failure.kind == ProviderErrorKind::invalidRequest && tuning_.outputLimit) {
@@ -184,7 +183,13 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onRefusal(const CallEnd& end, cons
   auto retry = providers::classifyFailure(
       failure, turn_.credential ? std::optional(turn_.credential->kind) : std::nullopt);
   // LATER: with compaction, a conversation that has grown too long is summarised and sent again.
-  if (!retry || retry->failure == FailureClass::tooLong) {
+  const bool tooLong = retry && retry->failure == FailureClass::tooLong;
+  if (tooLong) {
+    log::event(turn_.trace(), "agent", "overflow_without_compaction", "request_bytes={} estimated_tokens={}",
+               body_.bytes(), body_.tokens());
+    ending.error = Error::ContextCapacityExceeded;
+  }
+  if (!retry || tooLong) {
     status_.gaveUp();
     return ending;
   }
@@ -288,6 +293,15 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onForeignReply(ModelReply& reply, 
   return std::nullopt;
 }
 
+// Some servers count the calls of each answer from the start: there a call under a known id is a new one. It
+// shows in the ids that had to be replaced, or in a call that comes again although it was dropped.
+bool ModelCaller::numbersCallsAnew() const {
+  return repeatsDropped_ || std::ranges::any_of(turn_.messages, [](const ModelMessage& message) {
+           return std::ranges::any_of(message.calls,
+                                      [](const ToolCall& call) { return call.id.starts_with("tarv_call_"); });
+         });
+}
+
 // Calls that can't be told apart are not run. Some providers repeat calls that were answered long ago.
 Result<ModelCaller::MaybeEnding> ModelCaller::checkCalls(ModelReply& reply) {
   if (const auto problem = tools::checkCallList(reply)) {
@@ -310,7 +324,16 @@ Result<ModelCaller::MaybeEnding> ModelCaller::checkCalls(ModelReply& reply) {
       return message.role == Role::tool && message.callId == call.id;
     });
   };
+  if (numbersCallsAnew() && std::ranges::any_of(reply.calls, answered)) {
+    for (ToolCall& call : reply.calls) {
+      if (answered(call))
+        call.provisionalId =
+            std::exchange(call.id, fmt::format("tarv_again_{}_{}", turn_.messages.size(), call.id));
+    }
+    reply.replay.clear();  // it names the old ids
+  }
   if (const std::size_t dropped = std::erase_if(reply.calls, answered)) {
+    repeatsDropped_ = true;
     log::event(turn_.trace(), "agent", "provider_tool_recovery_duplicate_suppressed", "calls={}", dropped);
     TRY(turn::fitReplay(turn_, reply, true));
     if (reply.calls.empty())
@@ -377,6 +400,7 @@ std::string ModelCaller::wording(const ProviderFailure& failure) const {
   if (turn_.host.providerError)
     text = turn_.host.providerError(providers::statusCode(failure), failure.message, kind);
   if (text.empty()) text = turn::rejectionText(failure, turn_.options.model.model, turn_.capabilities);
+  if (const std::string advice = turn::adviceAfter(failure); !advice.empty()) text += "\n└ " + advice;
   // The login may be good, but for another team.
   if (turn_.signals && failure.kind == ProviderErrorKind::unauthorized && turn_.credential &&
       turn_.credential->teamId) {

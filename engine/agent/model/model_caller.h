@@ -5,11 +5,10 @@
 #include <variant>
 
 #include "engine/agent/model/call_status.h"
-#include "engine/agent/model/context_meter.h"
 #include "engine/agent/model/model_call.h"
-#include "engine/agent/model/refused_images.h"
 #include "engine/agent/model/reply_check.h"
 #include "engine/agent/model/request.h"
+#include "engine/agent/model/request_body.h"
 
 namespace tarv {
 
@@ -22,7 +21,7 @@ using ModelAnswer = std::variant<Answer, Ending>;
 // Lives as long as its turn.
 class ModelCaller {
  public:
-  explicit ModelCaller(TurnState& turn) : turn_(turn), status_(turn), images_(turn) {}
+  explicit ModelCaller(TurnState& turn) : turn_(turn), status_(turn), body_(turn) {}
 
   // An answer that the turn can act on: complete, or cut at the output limit. Errors: Cancelled, and those of
   // a request that can't be made.
@@ -42,10 +41,11 @@ class ModelCaller {
   Result<MaybeEnding> onUnreadableCall(const ModelReply& reply);
   Result<MaybeEnding> onForeignReply(ModelReply& reply, bool& usable);
   Result<MaybeEnding> checkCalls(ModelReply& reply);
+  bool numbersCallsAnew() const;
   bool readsForeignTexts() const;
   void noteServedTier(const ModelReply& reply);
 
-  MaybeEnding measure(const ModelCallRequest& request);
+  MaybeEnding checkLimits();
   Result<bool> renewCredential(const ProviderFailure& failure);
   Result<MaybeEnding> waitOrEnd(const RetryFailure& failure, Error error, Ending ending);
   Result<> keepPartial(FailureClass failure);
@@ -54,8 +54,7 @@ class ModelCaller {
 
   TurnState& turn_;
   CallStatus status_;
-  ContextMeter meter_;
-  RefusedImages images_;
+  RequestBody body_;
   std::uint64_t sentTokens_ = 0;  // estimated, of all requests of the turn
   std::string partial_;
   RequestTuning tuning_;  // of the request at hand
@@ -67,6 +66,7 @@ class ModelCaller {
   bool languageRetried_ = false;
   bool limitRefused_ = false;
   int unreadableCalls_ = 0;
+  bool repeatsDropped_ = false;
   bool slowerTierTold_ = false;
 };
 

@@ -8,12 +8,10 @@
 #include "engine/base/files.h"
 #include "engine/base/json.h"
 #include "engine/conversation/images.h"
-#include "engine/providers/request_size.h"
 
 namespace tarv::turn {
 namespace {
 
-constexpr std::size_t mostImages = 100;
 constexpr std::size_t manyImages = 21;        // from here on providers take smaller ones only
 constexpr std::size_t longestData = 5 << 20;  // of one image, as base64
 constexpr std::size_t mostBytes = longestData / 4 * 3;
@@ -31,8 +29,10 @@ ImageDigest digestOf(const ImageEntry& image) {
 }
 
 ImageDigest digestOf(const ToolImage& image) {
-  return hashOf(image.mediaType, image.base64 && !image.base64->empty() ? std::string_view(*image.base64)
-                                                                        : std::string_view(image.blob));
+  const std::string_view content = image.base64 && !image.base64->empty() ? std::string_view(*image.base64)
+                                   : !image.blob.empty()                  ? std::string_view(image.blob)
+                                                                          : std::string_view(image.sourceRef);
+  return hashOf(image.mediaType, content);
 }
 
 std::optional<images::ImageSize> sizeOf(const ToolImage& image) {
@@ -79,153 +79,154 @@ std::string_view fileEnding(std::string_view type) {
                                 : "";
 }
 
-// Why an image stays behind.
-enum class Reason : std::uint8_t { none, gone, noImages, unknownSupport, refused, requestSize };
-
-std::string userNote(const ImageEntry& image, Reason reason) {
-  switch (reason) {
-    case Reason::gone:
-      return fmt::format("[Image #{} is no longer in this session, which keeps only its newest images.]\n",
-                         image.id);
-    case Reason::noImages:
-      return fmt::format(
-          "[Image #{} was not sent with this request: this model does not accept inline images and no vision "
-          "fallback is available. Ask the user to describe it or switch to a vision-capable model if you "
-          "need "
-          "it.]\n",
-          image.id);
-    case Reason::unknownSupport:
-      return fmt::format(
-          "[Image #{} was not sent with this request: tarv could not confirm image input support for this "
-          "model "
-          "(the model is not listed in the model catalog, or the catalog is unavailable). It stays in this "
-          "session "
-          "and can be sent again once support is confirmed; until then, ask the user to describe it if you "
-          "need "
-          "it.]\n",
-          image.id);
-    case Reason::refused:
-      return fmt::format("[Image #{} not sent: the provider refused a request that carried it.]\n", image.id);
-    default:
-      return fmt::format("[Image #{} not sent to keep the request under the provider's size limit.]\n",
-                         image.id);
-  }
+std::string countOf(std::size_t images) {
+  return images == 1 ? "1 image" : fmt::format("{} images", images);
 }
 
-std::string toolNote(std::size_t count, Reason reason, const std::string& handle) {
-  const std::string images = count == 1 ? "1 image" : fmt::format("{} images", count);
-  const std::string_view them = count == 1 ? "it" : "them";
-  switch (reason) {
-    case Reason::gone:
-      return fmt::format(
-          "[{} from this result {} no longer in this session, which keeps only its newest images.]\n", images,
-          count == 1 ? "is" : "are");
-    case Reason::noImages:
-      return "[Tool images were retained but not sent: this model does not accept inline images and no "
-             "vision "
-             "fallback is available. Ask the user to attach the image directly or switch to a vision-capable "
-             "model.]\n";
-    case Reason::unknownSupport:
-      return "[Tool images were retained but not sent: tarv could not confirm image input support for this "
-             "model "
-             "(the model is not listed in the model catalog, or the catalog is unavailable). This can "
-             "recover later "
-             "in the session, so a retry may succeed; otherwise ask the user to attach the image "
-             "directly.]\n";
-    case Reason::refused:
-      return fmt::format("[{} from this result not sent: the provider refused a request that carried {}.]\n",
-                         images, them);
-    default:
-      return fmt::format(
-          "[{} from this result not sent to keep the request under the provider's size limit.{}]\n", images,
-          handle.empty()
-              ? ""
-              : fmt::format(" Use read_tool_result with handle {} to load {} again.", handle, them));
-  }
+constexpr std::string_view noImages =
+    "this model does not accept inline images and no vision fallback is available. Ask the user to {} or "
+    "switch to a vision-capable model{}";
+constexpr std::string_view unknownSupport =
+    "tarv could not confirm image input support for this model (the model is not listed in the model "
+    "catalog, or the catalog is unavailable). {}";
+
+std::string unsupportedNote(const ImageEntry& image, ImageSupport support) {
+  const std::string why =
+      support == ImageSupport::nonNative
+          ? fmt::format(noImages, "describe it", " if you need it.")
+          : fmt::format(unknownSupport,
+                        "It stays in this session and can be sent again once support is confirmed; until "
+                        "then, ask the user to describe it if you need it.");
+  return fmt::format("[Image #{} was not sent with this request: {}]\n", image.id, why);
 }
+
+std::string unsupportedToolNote(ImageSupport support) {
+  const std::string why =
+      support == ImageSupport::nonNative
+          ? fmt::format(noImages, "attach the image directly", ".")
+          : fmt::format(unknownSupport,
+                        "This can recover later in the session, so a retry may succeed; otherwise ask the "
+                        "user to attach the image directly.");
+  return fmt::format("[Tool images were retained but not sent: {}]\n", why);
+}
+
+// What the notes about one message say, in the order in which the model reads them.
+struct Notes {
+  std::string refused, saved, unfit, gone, unsupported;
+
+  std::string text() const { return refused + saved + unfit + gone + unsupported; }
+};
 
 class Replacer {
  public:
-  Replacer(Conversation& messages, const ImageRules& rules) : messages_(messages), rules_(rules) {
-    const std::vector<std::uint64_t> sizes = requestSize::imagePayloadSizes(messages);
-    longestSide_ = sizes.size() >= manyImages ? 2000 : 8000;
-    // The oldest go first.
-    std::size_t left = sizes.size();
-    std::uint64_t bytes = 0;
-    for (const std::uint64_t size : sizes) bytes += size;
-    for (const std::uint64_t size : sizes) {
-      if (left <= mostImages && bytes <= rules.bytes) break;
-      ++toDrop_;
-      --left;
-      bytes -= std::min(bytes, size);
+  Replacer(const Conversation& messages, const ImageRules& rules) : rules_(rules) {
+    std::size_t count = 0;
+    for (const ModelMessage& message : messages) {
+      count += message.images.size() -
+               static_cast<std::size_t>(std::ranges::count_if(message.images, &ImageEntry::pruned));
+      count += message.resultImages.size() -
+               static_cast<std::size_t>(std::ranges::count_if(message.resultImages, &ToolImage::dropped));
     }
+    longestSide_ = count >= manyImages ? 2000 : 8000;
   }
 
-  void run() {
-    for (std::size_t at = 0; at < messages_.size(); ++at) {
-      const ModelMessage& message = messages_[at];
-      if (message.images.empty() && message.resultImages.empty()) continue;
-      ModelMessage changed = message;
-      std::string notes;
-      std::erase_if(changed.images, [&](const ImageEntry& image) {
-        const Reason judged = judge(digestOf(image));
-        const Reason reason = image.pruned() ? Reason::gone : judged;
-        if (reason != Reason::none) notes += userNote(image, reason);
-        return reason != Reason::none || isUnfit(image, notes);
-      });
-      for (const ImageEntry& image : changed.images) {
-        if (savedFile(image).empty()) continue;
-        notes += fmt::format("[Image #{} ({}) is saved at {}.]\n", image.id, image.mediaType,
-                             json::toText(savedFile(image)));
-      }
-      std::array<std::size_t, 6> counts{};
-      std::erase_if(changed.resultImages, [&](const ToolImage& image) {
-        const Reason judged = judge(digestOf(image));
-        const Reason reason = image.dropped() ? Reason::gone : judged;
-        ++counts[static_cast<std::size_t>(reason)];
-        return reason != Reason::none || isUnfit(image, notes);
-      });
-      for (std::size_t reason = 1; reason < counts.size(); ++reason) {
-        if (counts[reason] > 0)
-          notes += toolNote(counts[reason], static_cast<Reason>(reason), message.imageHandle);
-      }
-      if (notes.empty()) continue;
-      changed.text = notes + changed.text;
-      changed.hasToolResult = !changed.resultImages.empty();
-      messages_.replace(at, std::move(changed));
-    }
+  // False when the message may stay as it is.
+  bool change(ModelMessage& message) const {
+    Notes notes;
+    takeAttached(message.images, notes);
+    takeReturned(message, notes);
+    const std::string text = notes.text();
+    message.text.insert(0, text);
+    return !text.empty();
   }
 
  private:
-  Reason judge(ImageDigest digest) {
-    const bool old = seen_++ < toDrop_;
-    if (rules_.support == ImageSupport::nonNative) return Reason::noImages;
-    if (rules_.support == ImageSupport::unknown) return Reason::unknownSupport;
-    if (std::ranges::find(rules_.refused, digest) != rules_.refused.end()) return Reason::refused;
-    return old ? Reason::requestSize : Reason::none;
+  void takeAttached(std::vector<ImageEntry>& images, Notes& notes) const {
+    std::erase_if(images, [&](const ImageEntry& image) {
+      if (image.pruned()) {
+        notes.gone += fmt::format(
+            "[Image #{} is no longer in this session, which keeps only its newest images.]\n", image.id);
+        return true;
+      }
+      if (rules_.support != ImageSupport::native) {
+        notes.unsupported += unsupportedNote(image, rules_.support);
+        return true;
+      }
+      if (isUnfit(image, notes.unfit)) return true;
+      if (!savedFile(image).empty()) {
+        notes.saved += fmt::format("[Image #{} ({}) is saved at {}.]\n", image.id, image.mediaType,
+                                   json::toText(savedFile(image)));
+      }
+      if (!isRefused(digestOf(image))) return false;
+      notes.refused +=
+          fmt::format("[Image #{} not sent: the provider refused a request that carried it.]\n", image.id);
+      return true;
+    });
   }
 
+  void takeReturned(ModelMessage& message, Notes& notes) const {
+    std::vector<ToolImage>& images = message.resultImages;
+    if (const std::size_t gone = std::erase_if(images, &ToolImage::dropped)) {
+      notes.gone += fmt::format(
+          "[{} from this result {} no longer in this session, which keeps only its newest images.]\n",
+          countOf(gone), gone == 1 ? "is" : "are");
+    }
+    if (rules_.support != ImageSupport::native) {
+      if (images.empty() && message.imageHandle.empty()) return;
+      images.clear();
+      notes.unsupported += unsupportedToolNote(rules_.support);
+    }
+    std::erase_if(images, [&](const ToolImage& image) { return isUnfit(image, notes.unfit); });
+    const std::size_t refused =
+        std::erase_if(images, [&](const ToolImage& image) { return isRefused(digestOf(image)); });
+    if (refused > 0) {
+      notes.refused +=
+          fmt::format("[{} from this result not sent: the provider refused a request that carried {}.]\n",
+                      countOf(refused), refused == 1 ? "it" : "them");
+    }
+    message.hasToolResult = !images.empty();
+  }
+
+  bool isRefused(ImageDigest digest) const {
+    return std::ranges::find(rules_.refused, digest) != rules_.refused.end();
+  }
   bool fits(const std::optional<images::ImageSize>& size) const {
     return size && size->width <= longestSide_ && size->height <= longestSide_;
   }
+  std::string hostCopy(const std::string& reference) const {
+    return fmt::format(
+        "Host source reference: {}. Use an available host-provided tool that accepts this reference to make "
+        "a new copy at most {} pixels per side and 5 MiB encoded, then return the copy as image data. If no "
+        "suitable host tool or source is available, ask the user for a smaller image.]\n",
+        json::toText(reference), longestSide_);
+  }
 
+  // No provider takes it. Says so, and how to get one that fits.
   bool isUnfit(const ImageEntry& image, std::string& notes) const {
     const Measured found = measure(image);
     const std::string_view ending = fileEnding(image.mediaType);
     if (fits(found.size) && found.bytes <= mostBytes && !ending.empty()) return false;
-    notes += found.size
-                 ? fmt::format(
-                       "[Image #{} not sent: {} is {}x{} pixels. This request permits at most {} per side "
-                       "and 5 MiB encoded per image. ",
-                       image.id, image.mediaType, found.size->width, found.size->height, longestSide_)
-                 : fmt::format("[Image #{} not sent: its dimensions could not be verified. ", image.id);
-    notes += savedFile(image).empty()
-                 ? "No local image file is available; ask the user for a smaller copy.]\n"
-                 : fmt::format(
-                       "The original is saved at {}. Use an available image tool to save a smaller copy to a "
-                       "new file{}{}, then read_file the copy. If no image tool is available, ask the user "
-                       "before installing one.]\n",
-                       savedFile(image), ending.empty() ? "" : " ending in ", ending);
+    const std::string limit =
+        fmt::format("This request permits at most {} per side and 5 MiB encoded per image. ", longestSide_);
+    notes += fmt::format("[Image #{} not sent: ", image.id);
+    if (found.size)
+      notes += fmt::format("{} is {}x{} pixels. {}", image.mediaType, found.size->width, found.size->height,
+                           limit);
+    else if (!image.sourceRef.empty() && !image.data && savedFile(image).empty())
+      notes += "only a host source reference was supplied. " + limit;
+    else
+      notes += "its dimensions could not be verified. ";
+
+    if (!image.sourceRef.empty())
+      notes += hostCopy(image.sourceRef);
+    else if (savedFile(image).empty())
+      notes += "No local image file is available; ask the user for a smaller copy.]\n";
+    else
+      notes += fmt::format(
+          "The original is saved at {}. Use an available image tool to save a smaller copy to a new "
+          "file{}{}, then read_file the copy. If no image tool is available, ask the user before installing "
+          "one.]\n",
+          savedFile(image), ending.empty() ? "" : " ending in ", ending);
     return true;
   }
 
@@ -233,26 +234,44 @@ class Replacer {
     const auto size = sizeOf(image);
     if (fits(size) && image.base64->size() <= longestData && !fileEnding(image.mediaType).empty())
       return false;
-    notes += size ? fmt::format(
-                        "[Image not sent: {} is {}x{} pixels; this request permits at most {} per side and 5 "
-                        "MiB encoded per image. ",
-                        image.mediaType, size->width, size->height, longestSide_)
-                  : "[Image not sent: its dimensions could not be verified. ";
-    notes +=
-        "If this tool result names a local file, use an available image tool to save a smaller copy, then "
-        "read_file the copy. If no tool or path is available, ask the user; ask before installing "
-        "software.]\n";
+    const std::string limit =
+        fmt::format("this request permits at most {} per side and 5 MiB encoded per image. ", longestSide_);
+    const bool hostOnly = !image.sourceRef.empty() && (!image.base64 || image.base64->empty());
+    notes += "[Image not sent: ";
+    if (size)
+      notes += fmt::format("{} is {}x{} pixels; {}", image.mediaType, size->width, size->height, limit);
+    else
+      notes += hostOnly ? "only a host source reference was supplied; " + limit
+                        : "its dimensions could not be verified. ";
+    notes += !image.sourceRef.empty()
+                 ? hostCopy(image.sourceRef)
+                 : "If this tool result names a local file, use an available image tool to save a smaller "
+                   "copy, then read_file the copy. If no tool or path is available, ask the user; ask before "
+                   "installing software.]\n";
     return true;
   }
 
-  Conversation& messages_;
   const ImageRules& rules_;
   std::uint32_t longestSide_ = 0;
-  std::size_t toDrop_ = 0;
-  std::size_t seen_ = 0;
 };
 
+// Hands each message with images to `change`, which answers whether it has changed it.
+void changeMessages(Conversation& messages, const auto& change) {
+  for (std::size_t at = 0; at < messages.size(); ++at) {
+    const ModelMessage& message = messages[at];
+    if (message.images.empty() && message.resultImages.empty() && message.imageHandle.empty()) continue;
+    ModelMessage changed = message;
+    if (change(changed)) messages.replace(at, std::move(changed));
+  }
+}
+
 }  // namespace
+
+bool hasImages(const Conversation& messages) {
+  return std::ranges::any_of(messages, [](const ModelMessage& message) {
+    return !message.images.empty() || !message.resultImages.empty();
+  });
+}
 
 std::vector<ImageDigest> imageDigests(const Conversation& messages) {
   std::vector<ImageDigest> digests;
@@ -263,17 +282,42 @@ std::vector<ImageDigest> imageDigests(const Conversation& messages) {
   return digests;
 }
 
-std::uint64_t imageBytes(const Conversation& messages) {
-  std::uint64_t sum = 0;
-  for (const std::uint64_t size : requestSize::imagePayloadSizes(messages)) sum += size;
-  return sum;
+void replaceImages(Conversation& messages, const ImageRules& rules) {
+  const Replacer replacer(messages, rules);
+  changeMessages(messages, [&](ModelMessage& message) { return replacer.change(message); });
 }
 
-void replaceImages(Conversation& messages, const ImageRules& rules) {
-  const bool any = std::ranges::any_of(messages, [](const ModelMessage& message) {
-    return !message.images.empty() || !message.resultImages.empty();
+void withholdOldestImages(Conversation& messages, std::size_t count) {
+  constexpr std::string_view why = "not sent to keep the request under the provider's size limit.";
+  changeMessages(messages, [&](ModelMessage& message) {
+    std::string notes;
+    const std::size_t attached = std::min(count, message.images.size());
+    for (std::size_t at = 0; at < attached; ++at) {
+      const ImageEntry& image = message.images[at];
+      notes += fmt::format("[Image #{} {}", image.id, why);
+      if (!savedFile(image).empty())
+        notes += fmt::format(" The original is saved at {}; read_file it to see it again.", savedFile(image));
+      notes += "]\n";
+    }
+    message.images.erase(message.images.begin(),
+                         message.images.begin() + static_cast<std::ptrdiff_t>(attached));
+    count -= attached;
+
+    std::vector<ToolImage>& returned = message.resultImages;
+    const std::size_t dropped = std::min(count, returned.size());
+    if (dropped > 0) {
+      notes += fmt::format("[{} from this result {}", countOf(dropped), why);
+      if (!message.imageHandle.empty())
+        notes += fmt::format(" Use read_tool_result with handle {} to load {} again.", message.imageHandle,
+                             dropped == 1 ? "it" : "them");
+      notes += "]\n";
+    }
+    returned.erase(returned.begin(), returned.begin() + static_cast<std::ptrdiff_t>(dropped));
+    message.hasToolResult = !returned.empty();
+    count -= dropped;
+    message.text.insert(0, notes);
+    return !notes.empty();
   });
-  if (any) Replacer(messages, rules).run();
 }
 
 }  // namespace tarv::turn

@@ -2,37 +2,26 @@
 // and what it can do instead.
 #pragma once
 
-#include <cstdint>
 #include <vector>
 
+#include "engine/agent/model/provider_memory.h"
 #include "engine/config/model_entry.h"
 #include "engine/conversation/message.h"
 
-namespace tarv {
+namespace tarv::turn {
 
-using ImageDigest = std::uint64_t;  // within one process
-
-// What a session has learned about its provider.
-struct ProviderMemory {
-  std::string model;                     // for which all of it holds: providers::callKey
-  std::vector<ImageDigest> accepted;     // in the last request that went well
-  std::vector<ImageDigest> refused;      // without them a refused request went well
-  std::uint64_t imageBytes = 30u << 20;  // in one request
-};
-
-namespace turn {
+bool hasImages(const Conversation& messages);
+// In the order of the request.
+std::vector<ImageDigest> imageDigests(const Conversation& messages);
 
 struct ImageRules {
   ImageSupport support = ImageSupport::native;
   std::vector<ImageDigest> refused;
-  std::uint64_t bytes = 30u << 20;
 };
 
-// In the order of the request.
-std::vector<ImageDigest> imageDigests(const Conversation& messages);
-std::uint64_t imageBytes(const Conversation& messages);
-
+// Leaves out what the session no longer has, what the model can't take and what the provider refuses.
 void replaceImages(Conversation& messages, const ImageRules& rules);
+// Leaves out the first `count`, to save space.
+void withholdOldestImages(Conversation& messages, std::size_t count);
 
-}  // namespace turn
-}  // namespace tarv
+}  // namespace tarv::turn

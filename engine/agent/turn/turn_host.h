@@ -101,6 +101,7 @@ struct TurnHost {
   std::function<Result<ToolRunResult>(const ToolCall&, const ToolPermit&)> executeTool;
   // Keeps an output that is too long for the model, and answers the name by which it can read it again.
   std::function<Result<std::string>(std::string_view text)> saveResult;
+  std::function<Result<std::string>(std::string_view name)> readResult;
 
   // What the user wrote while the turn ran.
   std::function<Result<TakenSteering>(SteeringBoundary)> takeSteering;

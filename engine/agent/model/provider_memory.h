@@ -1,0 +1,28 @@
+// What a session has learned about its provider, from one turn to the next. Kept in memory only.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "engine/providers/request_size.h"
+
+namespace tarv {
+
+using ImageDigest = std::uint64_t;  // within one process
+
+struct ProviderMemory {
+  std::vector<ImageDigest> refused;  // without them a refused request went well; at most 64
+
+  std::string model;                          // for which the rest holds: providers::callKey
+  std::vector<ImageDigest> accepted;          // in the last request that went well; at most 100
+  std::optional<std::uint64_t> requestBytes;  // more was too much for a request with images
+  std::optional<RequestCalibration> lastRequest;
+
+  void use(std::string callKey) {
+    if (model != callKey) *this = {.refused = std::move(refused), .model = std::move(callKey)};
+  }
+};
+
+}  // namespace tarv
