@@ -156,6 +156,8 @@ class Parser {
 
   Taken readPrompt() {
     const Refused missing(Mistake{Error::MissingPrompt, "missing prompt"});
+    // An unset variable of a script gives an empty argument.
+    if (hasPrompt_ && options_.images.empty() && text::trim(options_.prompt).empty()) return missing;
     if (!hasPrompt_) {
       if (native::isTerminal(native::StandardStream::input)) return missing;
       if (auto read = readInput(); !read) return read;

@@ -297,7 +297,7 @@ void AskRun::fillHost(TurnHost& host, AskTools& tools, AskResult& result) {
     if (status == 401 && credential) {
       result.authFailure = AskAuthFailure{*credential, status};
       advice = auth::adviceAfterRefusal(*credential, connection ? &*connection : nullptr);
-    } else if (status == 404) {
+    } else if (status == 404 || status == 200) {
       advice = fmt::format("Check the model, {}{}.", terminal::sanitized(settings_.model.model),
                            connection ? ", and the connection's base_url" : "");
     }

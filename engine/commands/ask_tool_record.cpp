@@ -9,6 +9,7 @@
 #include "engine/conversation/tool_arguments.h"
 #include "engine/shell/shell_fields.h"
 #include "engine/tools/call_titles.h"
+#include "engine/tools/subagent_titles.h"
 #include "engine/tools/tool_paths.h"
 #include "engine/tools/toolbox.h"
 
@@ -164,6 +165,9 @@ std::string callTarget(std::span<const ToolDef> tools, const ToolCall& call, std
   std::string target;
   if (tool->webSearch) {
     target = tools::describeWebSearch(*arguments);
+  } else if (tool->kind == ToolKind::subagent) {
+    const auto summary = agentsTool::summarizeCall(inner, {agentsTool::CallOutcome::State::working});
+    if (summary) target = summary->text;
   } else if (tool->kind == ToolKind::command || tool->kind == ToolKind::plainCommand) {
     target = tools::normalizeWorkingDirPrefix(
         tools::callSummary(SummaryField::command, *arguments).value_or(""), workspace);

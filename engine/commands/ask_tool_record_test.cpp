@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/conversation/tool_texts.h"
+
 namespace tarv::ask {
 namespace {
 
@@ -24,6 +26,12 @@ TEST(AskToolRecord, CutsLongArguments) {
   EXPECT_EQ(argumentsPreview({.name = "x", .arguments = arguments}),
             R"({"text":")" + std::string(4096, 'a') + "…[904 more bytes]\"}");
   EXPECT_EQ(argumentsPreview({.name = "x", .arguments = "[1]"}), std::nullopt);
+}
+
+TEST(AskToolRecord, SaysWhatASubagentIsAskedFor) {
+  const ToolDef tools[] = {{.text = &toolTexts::subagent, .kind = ToolKind::subagent}};
+  EXPECT_EQ(callTarget(tools, {.name = "subagent", .arguments = R"({"action":"close","agent":"ann"})"}, "/w"),
+            "closing ann");
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "engine/providers/exchange.h"
 
+#include <fmt/format.h>
+
 #include "engine/base/cancel.h"
 #include "engine/base/error_text.h"
 #include "engine/base/text.h"
@@ -30,6 +32,17 @@ ModelCallOutcome readRefusal(net::Exchange& exchange, const ModelCallRequest& re
   failure.kind = classifyErrorBody(httpStatusKind(*failure.status), failure.message);
   if (body) SecretString::wipe(*body);
   return failure;
+}
+
+// The type of an answer that was no stream at all: a web page, or JSON in one piece. Asking again would not
+// help.
+std::optional<std::string_view> otherAnswer(const net::ResponseHead& head, Error error) {
+  const std::string* type = head.find("Content-Type");
+  if (!type || (error != Error::IncompleteStream && error != Error::ResponsesStreamIncomplete)) return {};
+  const std::string_view name = text::trim(std::string_view(*type).substr(0, type->find(';')));
+  // Some servers call their streams JSON too, but those have no length.
+  const bool whole = text::equalsIgnoreCase(name, "application/json") && head.find("Content-Length");
+  return whole || text::equalsIgnoreCase(name, "text/html") ? std::optional(name) : std::nullopt;
 }
 
 // No replay, and no error told inside the stream, may carry a secret of the call.
@@ -83,7 +96,12 @@ ModelCallOutcome streamingExchange(const StreamTarget& target, std::string_view 
   const auto run = [&]() -> ModelCallOutcome {
     TRY(exchange.send(http));
     if (exchange.head().status != 200) return readRefusal(exchange, request, secrets);
-    return decode(exchange, request, secrets);
+    ModelCallOutcome answer = decode(exchange, request, secrets);
+    const auto type = answer ? std::nullopt : otherAnswer(exchange.head(), answer.error());
+    if (!type) return answer;
+    return ProviderFailure{.kind = ProviderErrorKind::invalidRequest,
+                           .status = exchange.head().status,
+                           .message = fmt::format("The server sent {} in place of a model's stream", *type)};
   };
   ModelCallOutcome outcome = run();
   note.requestSent = note.requestSent || exchange.requestSent();

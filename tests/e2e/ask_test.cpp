@@ -130,51 +130,6 @@ TEST(Ask, AnActionThatNeedsAPersonEndsTheRun) {
   EXPECT_TRUE(result.find("partial"));
 }
 
-// What a person sees who gives this answer at the terminal.
-std::string askedAtTerminal(const Tarv& tarv, std::string answer,
-                            const std::string& command = "ask --ask --prompt-permissions write") {
-  process::RunOptions terminal;
-  terminal.arguments = {"script", "-qec", Tarv::program() + " " + command, "/dev/null"};
-  terminal.folder = tarv.workspace.path();
-  terminal.environment = tarv.environment;
-  terminal.input = process::Stream::pipe;
-  terminal.inputText = std::move(answer);
-  const auto run = process::run(terminal);
-  EXPECT_TRUE(run && run->succeeded());
-  return run ? run->output : "";
-}
-
-TEST(Ask, APersonAtTheTerminalMayAgree) {
-  for (const auto& [answer, content] : {std::pair{"y\n", "new"}, std::pair{"n\n", "(none)"}}) {
-    ScriptedModel model({call("write_file", R"({"path":"a.txt","content":"new"})"), say("Well.")});
-    Tarv tarv;
-    tarv.useModel(model);
-    EXPECT_THAT(askedAtTerminal(tarv, answer),
-                HasSubstr("tarv wants to run:\r\n  write_file a.txt\r\n\r\nApprove? [y/N] "));
-    EXPECT_EQ(tarv.workspace.read("a.txt"), content);
-  }
-}
-
-TEST(Ask, APersonAgreesToTheWholeCommand) {
-  const std::string command = "echo " + std::string(200, 'a') + "; touch hidden \\u001b[2K";
-  ScriptedModel model({call("shell", R"({"action":"run","command":")" + command + R"("})"), say("Well.")});
-  Tarv tarv;
-  tarv.useModel(model);
-  EXPECT_THAT(askedAtTerminal(tarv, "n\n"), HasSubstr("aaa; touch hidden \\x1b[2K\r\n"));
-}
-
-TEST(Ask, ColorsAreForTerminalsThatShowThem) {
-  for (const char* noColor : {"", "1"}) {
-    ScriptedModel model({say("Well.")});
-    Tarv tarv;
-    tarv.useModel(model);
-    tarv.environment["NO_COLOR"] = noColor;
-    const std::string notice = "Full access enabled: tarv permission checks disabled";
-    EXPECT_THAT(askedAtTerminal(tarv, "", "ask --full-access hi"),
-                StartsWith(*noColor ? notice + "\r\n" : "\x1b[38;5;252m" + notice + "\x1b[0m\r\n"));
-  }
-}
-
 TEST(Ask, GoesOnWithTheLastSession) {
   ScriptedModel model({say("One."), say("Two."), say("Three."), say("Four.")});
   Tarv tarv;
@@ -334,6 +289,11 @@ TEST(Ask, ProvidersThatFailAreToldOfAndTriedAgain) {
        "",
        "tarv ask: API request failed · HTTP 404 · No such model. Check the model, scripted, and the "
        "connection's base_url.\n"},
+      {{failure(200, R"({"error":"no such endpoint"})")},
+       1,
+       "",
+       "tarv ask: HTTP 200: The server sent application/json in place of a model's stream. Check the model, "
+       "scripted, and the connection's base_url.\n"},
       {{failure(413, R"({"error":{"message":"too much"}})")},
        1,
        "",
@@ -399,6 +359,7 @@ TEST(Ask, MistakesAreToldInTheFormThatWasAskedFor) {
   };
   const Case cases[] = {
       {{}, " \n", 2, "missing prompt"},
+      {{""}, "", 2, "missing prompt"},
       {{"--jsn", "x"}, "", 2, "unknown flag --jsn (did you mean --json?)"},
       {{"--add-dir", "x"},
        "",

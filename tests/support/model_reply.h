@@ -59,7 +59,7 @@ struct ModelAnswer {
   int inputTokens = 10, outputTokens = 5, cachedTokens = 0, reasoningTokens = 0;
   std::string finishReason;
   int status = 200;
-  std::string body;  // of any other status
+  std::string body;  // in place of a stream
   std::vector<std::pair<std::string, std::string>> headers;
   std::chrono::milliseconds delay{0};
   bool neverAnswers = false;
@@ -80,7 +80,7 @@ inline ModelAnswer think(std::string text) {
 inline ModelAnswer call(std::string tool, std::string arguments) {
   return ModelAnswer().call(std::move(tool), std::move(arguments));
 }
-// An answer with another status. Retry-After: failure(429, "...").header("Retry-After", "2")
+// An answer that is no stream. Retry-After: failure(429, "...").header("Retry-After", "2")
 ModelAnswer failure(int status, std::string body);
 // Takes the request and never answers.
 ModelAnswer silence();

@@ -203,7 +203,8 @@ bool ScriptedModel::answerCall(Connection& connection, const ModelAnswer& answer
   using Kind = ModelAnswer::Kind;
   if (answer.neverAnswers) return connection.waitUntilClosed(), false;
   if (answer.delay.count() > 0 && !connection.sleep(answer.delay)) return false;
-  if (answer.status != 200) return sendWhole(connection, answer.status, answer.headers, answer.body);
+  if (!answer.body.empty() || answer.status != 200)
+    return sendWhole(connection, answer.status, answer.headers, answer.body);
 
   const auto* model = request.json.find("model");
   const std::string name =
