@@ -21,12 +21,11 @@ void addSteering(TurnState& turn, TakenSteering taken, const std::string& partia
     breakAnswer(turn);
   }
   TurnRecord& record = turn.record.turn;
-  for (SteeringItem& item : taken.items) {
-    constexpr Sender senders[] = {Sender::user, Sender::parent, Sender::child, Sender::user};
+  for (UserInput& item : taken.items) {
     record.steering.push_back({.text = std::move(item.text),
                                .assistantPrefix = std::exchange(prefix, std::nullopt),
                                .afterSteps = record.steps.size(),
-                               .sender = senders[static_cast<std::size_t>(item.source)],
+                               .sender = item.sender,
                                .inputSeq = item.inputSeq});
     turn.messages.push_back(history::steeringMessage(record.steering.back()));
   }

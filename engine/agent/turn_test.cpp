@@ -2,7 +2,7 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
-#include "engine/agent/turn/steering_queue.h"
+#include "engine/agent/subagents/worker.h"
 #include "engine/agent/turn/turn_host.h"
 #include "engine/agent/turn_start.h"
 #include "engine/base/test_folder.h"
@@ -254,38 +254,34 @@ TEST(Turn, HearsTheUserWhileItRuns) {
 TEST(Turn, GoesOnWhenItWasInterruptedToBeToldSomething) {
   ScriptedModel model({test::say("I shall paint it red").hang(), test::say("Blue it is.")});
   TestRun run(model);
-  SteeringQueue queue;
-  run.host.takeSteering = [&](SteeringBoundary boundary) -> Result<TakenSteering> {
-    return queue.take(boundary);
-  };
+  AgentWorker worker;
+  run.host.takeSteering = [&](SteeringBoundary boundary) { return worker.takeSteering(boundary); };
   run.host.assistantOutput = [&](const AssistantOutput& output) {
-    if (!output.text.contains("red") || !queue.add({.text = "No, blue."})) return;
-    queue.interrupt(true);
+    if (!output.text.contains("red") || !worker.postWork({.text = "No, blue."})) return;
+    worker.cancel(true);
   };
-  const TurnResult result =
-      agent::startTurn(run.host, run.options, {.prompt = {.text = "Paint it."}, .cancel = queue.open()});
+  const TurnResult result = agent::startTurn(
+      run.host, run.options, {.prompt = {.text = "Paint it."}, .cancel = *worker.beginProcessing(1)});
   EXPECT_EQ(result.answer, "Blue it is.");
   const auto& turn = std::get<AnsweredTurn>(run.history.back()).turn;
   ASSERT_EQ(turn.steering.size(), 1u);
   EXPECT_EQ(turn.steering[0].assistantPrefix, "I shall paint it red");
-  EXPECT_TRUE(queue.close().empty());
+  EXPECT_FALSE(worker.hasWork());
 }
 
 TEST(Turn, TellsTheModelWhichToolTheUserCutOff) {
   ScriptedModel model(
       {test::call("note", R"({"a":1})").call("note", R"({"b":2})"), test::say("Blue it is.")});
   TestRun run(model);
-  SteeringQueue queue;
-  run.host.takeSteering = [&](SteeringBoundary boundary) -> Result<TakenSteering> {
-    return queue.take(boundary);
-  };
+  AgentWorker worker;
+  run.host.takeSteering = [&](SteeringBoundary boundary) { return worker.takeSteering(boundary); };
   run.duringTool = [&]() -> Result<> {
-    EXPECT_TRUE(queue.add({.text = "No, blue."}));
-    queue.interrupt(true);
+    EXPECT_TRUE(worker.postWork({.text = "No, blue."}));
+    worker.cancel(true);
     return fail(Error::Cancelled);
   };
-  const TurnResult result =
-      agent::startTurn(run.host, run.options, {.prompt = {.text = "Paint it."}, .cancel = queue.open()});
+  const TurnResult result = agent::startTurn(
+      run.host, run.options, {.prompt = {.text = "Paint it."}, .cancel = *worker.beginProcessing(1)});
   EXPECT_EQ(result.answer, "Blue it is.");
   EXPECT_EQ(model.request(1).toolResults(), std::vector<std::string>{"aborted by user"});
 }

@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <set>
-
 #include "engine/agent/context/project_instructions.h"
 #include "engine/agent/context/system_prompt.h"
 #include "engine/agent/context/turn_context.h"
@@ -95,14 +93,33 @@ Result<> AskRun::run(AskResult& result) {
                          .autoCompactPercent = settings_.autoCompactPercent,
                          .retryBudgetMs = retryBudget(),
                          .sessionId = result.sessionId};
-  TurnRequest request{.prompt = {.text = options_.prompt, .images = std::move(images_)}, .cancel = cancel_};
-  if (const auto* resumed = session_.resumed()) {
-    request.history = resumed->history;
-    // Worth telling only to a model that may still rely on a shell that ended with the last run.
-    request.restarted = !sessions::shellSessionsOf(resumed->history).empty();
-  }
   if (output_.tells(AskFormat::events)) output_.event(turnStartLine(result.sessionId, settings_.model));
-  return finish(result, tools, agent::startTurn(host, turn, std::move(request)));
+  return finish(result, tools, runTurns(host, turn));
+}
+
+// One turn answers the prompt. More follow only where subagents have something to say after it.
+TurnResult AskRun::runTurns(TurnHost& host, const TurnOptions& options) {
+  TurnResult sum;
+  const auto runTurn = [&](TurnRequest request) {
+    const bool first = request.id == 1;
+    if (const auto loaded = first ? Result<>() : session_.reload(); !loaded) {
+      sum.end = TurnEnd::failed;
+      sum.error = loaded.error();
+      return false;
+    }
+    if (const auto* session = session_.resumed()) {
+      request.history = session->history;
+      // Worth telling only to a model that may still rely on a shell that ended with the last run.
+      request.restarted = first && !sessions::shellSessionsOf(session->history).empty();
+    }
+    TurnResult turn = agent::startTurn(host, options, std::move(request));
+    turn.usage.add(sum.usage);
+    turn.steps += sum.steps;
+    sum = std::move(turn);
+    return sum.end == TurnEnd::completed;
+  };
+  agents::runToEnd(runtime_, {.text = options_.prompt, .images = std::move(images_)}, cancel_, runTurn);
+  return sum;
 }
 
 Result<> AskRun::attachImages(AskResult& result) {
@@ -277,9 +294,9 @@ void AskRun::fillHost(TurnHost& host, AskTools& tools, AskResult& result) {
     session_.awaitPrompt();
     output_.answer(output);
   };
-  host.notice = [this, seen = std::set<std::string, std::less<>>()](std::string_view text, NoticeLevel,
-                                                                    bool once) mutable {
-    if (once && !seen.emplace(text).second) return;
+  host.takeSteering = [this](SteeringBoundary boundary) { return runtime_.worker.takeSteering(boundary); };
+  host.notice = [this](std::string_view text, NoticeLevel, bool once) {
+    if (once && !runtime_.notices.markNoticeSeen(text)) return;
     output_.notice("system", "neutral", std::string(text));
   };
   host.event = [this, &result](const AgentEvent& event) {

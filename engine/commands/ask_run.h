@@ -3,6 +3,7 @@
 
 #include "engine/agent/calls/call_targets.h"
 #include "engine/agent/run_settings.h"
+#include "engine/agent/subagents/runtime.h"
 #include "engine/agent/turn/turn.h"
 #include "engine/auth/command_auth.h"
 #include "engine/commands/ask_session.h"
@@ -30,6 +31,7 @@ class AskRun {
   Result<> checkModel(AskResult& result);
   Result<> keepBinding();
   std::vector<std::string> instructions(AskTools& tools);
+  TurnResult runTurns(TurnHost& host, const TurnOptions& options);
   void fillHost(TurnHost& host, AskTools& tools, AskResult& result);
   Result<ModelCapabilities> modelInfo(std::string_view model, bool wait);
   Result<std::optional<Credential>> renewCredential(CredentialKind kind);
@@ -41,6 +43,7 @@ class AskRun {
   const GlobalFlags& flags_;
   AskOutput& output_;
   const CancelToken cancel_;
+  AgentRuntime runtime_{cancel_};
 
   std::vector<ImageEntry> images_;
   LoadedSettings settings_;

@@ -47,6 +47,12 @@ Result<> AskSession::create(const LoadedSettings& settings, const SessionBinding
   return {};
 }
 
+Result<> AskSession::reload() {
+  if (!saves()) return fail(Error::SessionClosed);
+  run_.resumed = TRY(run_.session->load());
+  return {};
+}
+
 void AskSession::noteCancel() {
   if (sessions::Session* session = open_) session->markCancelled();
 }

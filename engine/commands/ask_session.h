@@ -27,6 +27,8 @@ class AskSession {
   std::string toolFolder() const { return run_.session->toolFolder(); }
   // Null unless the run goes on with a session.
   const sessions::LoadedSession* resumed() const { return run_.resumed ? &*run_.resumed : nullptr; }
+  // The conversation as this run has carried it on.
+  Result<> reload();
   Result<> setBinding(const SessionBinding& binding) { return run_.session->setBinding(binding); }
 
   // Gives the host everything that is to be recorded. The prompt is written while the model is asked already:

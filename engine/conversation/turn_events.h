@@ -110,15 +110,9 @@ enum class SteeringBoundary : std::uint8_t { model, cancelled, finalizing };
 enum class SteeringDecision : std::uint8_t { none, continueTurn, handoff, interrupt };
 enum class SteeringSource : std::uint8_t { user, parent, mailbox, plain };
 
-struct SteeringItem {
-  std::string text;
-  SteeringSource source = SteeringSource::user;
-  std::uint64_t inputSeq = 0;  // of the log record that accepted it; 0: none did
-};
-
 struct TakenSteering {
   SteeringDecision decision = SteeringDecision::none;
-  std::vector<SteeringItem> items;
+  std::vector<UserInput> items;
   CancelToken cancel;  // under which a cancelled turn goes on
 };
 

@@ -46,6 +46,11 @@ std::optional<PendingApprovals::Entry> PendingApprovals::waiting(std::string_vie
   return std::nullopt;
 }
 
+bool PendingApprovals::anyWaiting() const {
+  std::lock_guard lock(mutex_);
+  return !std::ranges::all_of(slots_, [](const Slot& slot) { return slot.done.cancelled(); });
+}
+
 bool PendingApprovals::settle(std::uint64_t id, ApprovalDecision answer) {
   std::lock_guard lock(mutex_);
   const auto slot = std::ranges::find(slots_, id, [](const Slot& each) { return each.entry.id; });
@@ -55,14 +60,21 @@ bool PendingApprovals::settle(std::uint64_t id, ApprovalDecision answer) {
   return true;
 }
 
-void PendingApprovals::close() {
+void PendingApprovals::refuseAll(std::string_view reason) {
   std::lock_guard lock(mutex_);
-  closed_ = true;
   for (Slot& slot : slots_) {
     if (slot.done.cancelled()) continue;
-    slot.answer = refused("");
+    slot.answer = refused(std::string(reason));
     slot.done.cancel();
   }
+}
+
+void PendingApprovals::close() {
+  {
+    std::lock_guard lock(mutex_);
+    closed_ = true;
+  }
+  refuseAll("");
 }
 
 namespace agents {

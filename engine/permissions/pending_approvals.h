@@ -35,8 +35,10 @@ class PendingApprovals {
 
   // The oldest request of the subagent.
   std::optional<Entry> waiting(std::string_view agent) const;
+  bool anyWaiting() const;
   // False: it does not wait any more.
   bool settle(std::uint64_t id, ApprovalDecision answer);
+  void refuseAll(std::string_view reason);
   // Refuses all that wait and all that come.
   void close();
 

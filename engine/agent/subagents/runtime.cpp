@@ -1,0 +1,82 @@
+#include "engine/agent/subagents/runtime.h"
+
+#include "engine/base/trace.h"
+#include "engine/base/wyhash.h"
+
+namespace tarv {
+namespace {
+
+// A cancel of the run and a change in the session's tree wake nobody.
+constexpr std::chrono::milliseconds lookAround{50};
+
+// Tells the registry whom to wake.
+class Waiting {
+ public:
+  explicit Waiting(AgentRuntime& runtime) : registry_(runtime.registry) {
+    registry_.setWaitingWorker(&runtime.worker);
+  }
+  ~Waiting() { registry_.setWaitingWorker(nullptr); }
+  Waiting(const Waiting&) = delete;
+  Waiting& operator=(const Waiting&) = delete;
+
+ private:
+  AgentRegistry& registry_;
+};
+
+// The next piece of work; nothing when the run is over.
+std::optional<UserInput> nextWork(AgentRuntime& runtime, const CancelToken& stop) {
+  for (;;) {
+    switch (agents::nextRuntimeEvent(runtime, stop)) {
+      case RunEvent::work:
+        return runtime.worker.takeWork();
+      case RunEvent::requests:
+        runtime.registry.requests().refuseAll(
+            "Your parent ended its turn without answering, so this request was refused.");
+        break;
+      case RunEvent::idle:
+      case RunEvent::stop:
+        return std::nullopt;
+    }
+  }
+}
+
+}  // namespace
+
+bool SeenNotices::markNoticeSeen(std::string_view text) {
+  const std::lock_guard lock(mutex_);
+  return hashes_.insert(digest::wyhash(text)).second;
+}
+
+bool agents::isIdle(const AgentRuntime& runtime) {
+  return !runtime.registry.hasActivity() && runtime.worker.isIdle();
+}
+
+RunEvent agents::nextRuntimeEvent(AgentRuntime& runtime, const CancelToken& stop) {
+  const Waiting waiting(runtime);
+  while (!stop.cancelled()) {
+    if (runtime.worker.hasWork()) return RunEvent::work;
+    if (!runtime.registry.hasActivity()) return RunEvent::idle;
+    const Result<bool> blocked = runtime.registry.allAwaitApproval();
+    if (!blocked) log::trace("agent", "the subagents' states can't be read: {}", errorName(blocked.error()));
+    if (blocked && *blocked) return RunEvent::requests;
+    const auto reason = runtime.worker.waitForEvent(lookAround);
+    if (reason == AgentWorker::WakeReason::work) return RunEvent::work;
+    if (reason == AgentWorker::WakeReason::stopped) return RunEvent::stop;
+  }
+  return RunEvent::stop;
+}
+
+void agents::runToEnd(AgentRuntime& runtime, UserInput prompt, const CancelToken& stop,
+                      const std::function<bool(TurnRequest)>& runTurn) {
+  std::optional<UserInput> work = std::move(prompt);
+  for (std::uint64_t turn = 1; work; ++turn) {
+    const auto cancel = runtime.worker.beginProcessing(turn);
+    if (!cancel) break;
+    const bool goesOn = runTurn({.id = turn, .prompt = std::move(*work), .cancel = *cancel});
+    runtime.worker.finishTurn();
+    work = goesOn ? nextWork(runtime, stop) : std::nullopt;
+  }
+  runtime.registry.markTreeClosed();
+}
+
+}  // namespace tarv
