@@ -5,6 +5,7 @@
 #include "engine/agent/context/project_instructions.h"
 #include "engine/agent/context/system_prompt.h"
 #include "engine/agent/context/turn_context.h"
+#include "engine/agent/model/provider_memory.h"
 #include "engine/agent/run_support.h"
 #include "engine/agent/turn_start.h"
 #include "engine/auth/status.h"
@@ -100,7 +101,9 @@ Result<> AskRun::run(AskResult& result) {
 // One turn answers the prompt. More follow only where subagents have something to say after it.
 TurnResult AskRun::runTurns(TurnHost& host, const TurnOptions& options) {
   TurnResult sum;
+  ProviderMemory memory;
   const auto runTurn = [&](TurnRequest request) {
+    request.memory = &memory;
     const bool first = request.id == 1;
     if (const auto loaded = first ? Result<>() : session_.reload(); !loaded) {
       sum.end = TurnEnd::failed;
