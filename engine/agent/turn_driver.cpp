@@ -36,10 +36,7 @@ ModelStep stepOf(const TurnState& turn, ModelReply& reply) {
 }  // namespace
 
 TurnDriver::TurnDriver(TurnState& turn)
-    : turn_(turn),
-      model_(turn),
-      tools_(
-          {.host = turn.host, .options = turn.options, .turnId = turn.id, .conversation = &turn.messages}) {}
+    : turn_(turn), model_(turn), tools_({.host = turn.host, .options = turn.options, .turnId = turn.id}) {}
 
 Ending TurnDriver::run() {
   while (true) {
@@ -117,7 +114,7 @@ Result<TurnDriver::MaybeEnding> TurnDriver::runTools(ModelReply reply, std::stri
   if (round.error) forgetOpenCalls(round);
   for (const ToolResult& result : round.results) turn_.messages.push_back(history::toolMessage(result));
   if (!round.results.empty()) turn_.record.turn.steps.back().results = std::move(round.results);
-  for (std::string& note : round.notes) turn::addNote(turn_, std::move(note));
+  for (ContextNote& note : round.notes) turn::addNote(turn_, std::move(note));
   if (round.error) return fail(*round.error);
 
   if (turn_.host.saveStep) TRY(turn_.host.saveStep(turn_.record));

@@ -159,7 +159,7 @@ class TurnStart {
                               .text = std::move(text),
                               .images = prompt.images});
     if (request_.restarted && remembersShells(request_.history))
-      turn::addNote(turn_, std::string(restartNotice));
+      turn::addNote(turn_, {.text = std::string(restartNotice)});
     return {};
   }
 

@@ -274,14 +274,15 @@ std::vector<std::string> AskRun::instructions(AskTools& tools) {
   if (!settings_.projectInstructions) return texts;
   using Kind = ContextLimitKind;
   const auto limit = [&](Kind kind) { return settings_.contextLimits[static_cast<std::size_t>(kind)]; };
-  const ProjectInstructionRequest request{
+  rules_.emplace(ProjectInstructionRequest{
       .workspace = settings_.workspace,
       .fileLimit = limit(Kind::projectInstructionFile),
       .totalLimit = limit(Kind::projectInstructionsTotal),
       .mayUse = [&tools](std::string_view path, bool) { return tools.mayReadInstructions(path); },
-      .mayReadOutside = [&tools](std::string_view path) { return tools.mayReadInstructions(path); }};
-  ProjectInstructions rules = projectRules::loadForTurn(request);
-  scopedRules_.emplace(request, rules);
+      .mayReadOutside = [&tools](std::string_view path) { return tools.mayReadInstructions(path); }});
+  const auto* resumed = session_.resumed();
+  ProjectInstructions rules =
+      rules_->beginTurn(resumed ? resumed->history : std::span<const ConversationFrame>());
   for (std::string& notice : rules.notices) output_.notice("system", "neutral", std::move(notice));
   if (!rules.text.empty()) texts.push_back(std::move(rules.text));
   return texts;
@@ -290,9 +291,7 @@ std::vector<std::string> AskRun::instructions(AskTools& tools) {
 void AskRun::fillHost(TurnHost& host, AskTools& tools, AskResult& result) {
   tools.fill(host);
   if (settings_.projectInstructions)
-    host.projectRules = [this](const std::vector<CallTarget>& targets) {
-      return scopedRules_->load(targets);
-    };
+    host.projectRules = [this](const std::vector<CallTarget>& targets) { return rules_->load(targets); };
   host.assistantOutput = [this](const AssistantOutput& output) {
     session_.awaitPrompt();
     output_.answer(output);

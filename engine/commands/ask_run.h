@@ -1,7 +1,7 @@
 // One run of `tarv ask`, from its options to its result: settings, session, the turn, and what became of it.
 #pragma once
 
-#include "engine/agent/calls/call_targets.h"
+#include "engine/agent/context/session_rules.h"
 #include "engine/agent/run_settings.h"
 #include "engine/agent/subagents/runtime.h"
 #include "engine/agent/turn/turn.h"
@@ -51,7 +51,7 @@ class AskRun {
   CommandAuth tokens_;
   std::shared_ptr<ProviderBackend> provider_;
   ModelCatalog catalog_;
-  std::optional<ScopedRules> scopedRules_;
+  std::optional<SessionRules> rules_;
   AskSession session_;
 };
 

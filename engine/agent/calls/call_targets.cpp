@@ -10,27 +10,6 @@
 
 namespace tarv {
 
-ScopedRules::ScopedRules(ProjectInstructionRequest request, const ProjectInstructions& known)
-    : request_(std::move(request)) {
-  remember(known);
-}
-
-ProjectInstructions ScopedRules::load(std::vector<CallTarget> targets) {
-  request_.targets = std::move(targets);
-  ProjectInstructions loaded = projectRules::loadForToolCall(request_);
-  remember(loaded);
-  return loaded;
-}
-
-void ScopedRules::remember(const ProjectInstructions& loaded) {
-  const auto add = [](std::vector<std::string>& to, const std::vector<std::string>& from) {
-    to.insert(to.end(), from.begin(), from.end());
-  };
-  add(request_.loadedPaths, loaded.loadedPaths);
-  add(request_.handledFolders, loaded.handledFolders);
-  add(request_.remindedPaths, loaded.remindedPaths);
-}
-
 std::vector<CallTarget> toolCalls::targetsOf(const PlannedCall& call, std::string_view workspace) {
   if (!call.tool || call.answer || workspace.empty()) return {};
   const SubjectKind kind = call.tool->subjectKind;
@@ -68,29 +47,17 @@ std::string_view toolCalls::targetProblem(const PlannedCall& call, std::string_v
                "call to run it on the current target.";
 }
 
-std::vector<std::string> toolCalls::loadRules(std::vector<PlannedCall>& calls, const TurnHost& host,
-                                              const Conversation* conversation) {
-  const auto hasRead = [conversation](std::string_view text) {
-    return conversation && std::ranges::any_of(*conversation, [text](const ModelMessage& message) {
-             return message.text.contains(text);
-           });
-  };
-  std::vector<std::string> texts;
+std::vector<ContextNote> toolCalls::loadRules(std::vector<PlannedCall>& calls, const TurnHost& host) {
+  std::vector<ContextNote> notes;
   std::vector<std::string> files;
   for (PlannedCall& call : calls) {
     if (!host.projectRules || call.targets.empty()) continue;
-    ProjectInstructions rules = host.projectRules(call.targets);
+    FoundRules rules = host.projectRules(call.targets);
     for (const std::string& notice : rules.notices) {
       if (host.notice) host.notice(notice, NoticeLevel::warning, false);
     }
-    if (!rules.reminders.empty()) texts.push_back(std::move(rules.reminders));
-    if (!rules.text.empty() && !hasRead(rules.text)) {
-      // Its first line names the file.
-      const bool changed = hasRead(std::string_view(rules.text).substr(0, rules.text.find('\n')));
-      texts.push_back((changed ? "The rules below replace the earlier copy from the same file.\n\n" : "") +
-                      std::move(rules.text));
-      files.insert(files.end(), rules.loadedPaths.begin(), rules.loadedPaths.end());
-    }
+    std::ranges::move(rules.notes, std::back_inserter(notes));
+    std::ranges::move(rules.files, std::back_inserter(files));
 
     std::vector<std::string> unread;
     for (const std::string& file : files) {
@@ -110,7 +77,7 @@ std::vector<std::string> toolCalls::loadRules(std::vector<PlannedCall>& calls, c
         fmt::format("Reading project instructions before continuing: {}", fmt::join(unread, ", "));
     call.answer = std::move(putOff);
   }
-  return texts;
+  return notes;
 }
 
 }  // namespace tarv

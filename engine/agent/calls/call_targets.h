@@ -2,24 +2,10 @@
 #pragma once
 
 #include "engine/agent/calls/planned_call.h"
-#include "engine/agent/context/project_instructions.h"
+#include "engine/agent/context/session_rules.h"
 #include "engine/agent/turn/turn_host.h"
 
 namespace tarv {
-
-// The rules of folders that tool calls reach. Lives as long as its session: each file is given once.
-class ScopedRules {
- public:
-  // As for projectRules::loadForTurn; `known` is what that gave.
-  ScopedRules(ProjectInstructionRequest request, const ProjectInstructions& known);
-
-  ProjectInstructions load(std::vector<CallTarget> targets);
-
- private:
-  void remember(const ProjectInstructions& loaded);
-
-  ProjectInstructionRequest request_;
-};
 
 namespace toolCalls {
 
@@ -29,10 +15,8 @@ std::vector<CallTarget> targetsOf(const PlannedCall& call, std::string_view work
 // Why a call may not run on what its targets have become since it was prepared; empty: they are the same.
 std::string_view targetProblem(const PlannedCall& call, std::string_view workspace);
 
-// Puts calls off that work where rules hold which the model has not read. Gives it the rules. A conversation
-// from before a restart may hold them.
-std::vector<std::string> loadRules(std::vector<PlannedCall>& calls, const TurnHost& host,
-                                   const Conversation* conversation);
+// Puts calls off that work where rules hold which the model has not read. Gives it the rules.
+std::vector<ContextNote> loadRules(std::vector<PlannedCall>& calls, const TurnHost& host);
 
 }  // namespace toolCalls
 }  // namespace tarv

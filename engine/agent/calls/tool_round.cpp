@@ -21,7 +21,7 @@ CallOutcome providerOutcome(const ToolCall& call) {
 
 std::vector<ToolCall> ToolRunner::prepare(std::vector<ToolCall> calls, const CancelToken& cancel) {
   calls_ = toolCalls::prepare(std::move(calls), setup_.host, setup_.options.model.model, cancel);
-  rules_ = toolCalls::loadRules(calls_, setup_.host, setup_.conversation);
+  rules_ = toolCalls::loadRules(calls_, setup_.host);
   std::vector<ToolCall> readable;
   for (const PlannedCall& planned : calls_) readable.push_back(planned.call);
   return readable;
@@ -115,7 +115,7 @@ Result<> ToolRunner::keep(const PlannedCall& call, CallOutcome outcome, ToolRoun
   }
   round.usage.add(run.usage);
   if (run.wholeFileRead) round.wholeReads.push_back(call.call.id);
-  if (!run.modelNote.empty()) round.notes.push_back(std::move(run.modelNote));
+  if (!run.modelNote.empty()) round.notes.push_back({.text = std::move(run.modelNote)});
   tellEnd(call, outcome, result.displayOutput ? *result.displayOutput : result.output);
   round.results.push_back(std::move(result));
   return outcome.fatal ? fail(*outcome.fatal) : Result<>();

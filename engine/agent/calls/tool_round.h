@@ -12,7 +12,6 @@
 #include "engine/agent/calls/loop_guards.h"
 #include "engine/agent/calls/planned_call.h"
 #include "engine/agent/turn/turn_host.h"
-#include "engine/conversation/message.h"
 #include "engine/conversation/turn.h"
 
 namespace tarv {
@@ -24,14 +23,13 @@ struct ToolRoundSetup {
   TurnHost& host;
   const TurnOptions& options;
   std::uint64_t turnId;
-  const Conversation* conversation = nullptr;  // as the model reads it
 };
 
 struct ToolRound {
   // Of each call one result, in the order of the calls, also when it was refused or failed. When an error
   // ended the round, only of those that had ended before.
   std::vector<ToolResult> results;
-  std::vector<std::string> notes;       // for the model, after the results
+  std::vector<ContextNote> notes;       // for the model, after the results
   std::vector<std::string> wholeReads;  // ids of calls that have shown the model a whole file
   TokenUsage usage;                     // of model calls that tools made
 
@@ -69,7 +67,7 @@ class ToolRunner {
   CallWorkers workers_;
   std::vector<PlannedCall> calls_;  // of the running round
   std::size_t ended_ = 0;           // of them, from the front
-  std::vector<std::string> rules_;  // that the model has to read before it goes on
+  std::vector<ContextNote> rules_;  // that the model has to read before it goes on
 };
 
 }  // namespace tarv

@@ -213,15 +213,15 @@ TEST(ToolRound, RunsNothingOnWhatIsNoLongerMeant) {
   EXPECT_TRUE(result.results[1].output.starts_with("Not executed: the target of this call changed"));
 
   round.folder.write("b/AGENTS.md", "Speak softly.");
-  ScopedRules rules(
-      {.workspace = round.folder.path(), .fileLimit = {.off = true}, .totalLimit = {.off = true}}, {});
+  SessionRules rules(
+      {.workspace = round.folder.path(), .fileLimit = {.off = true}, .totalLimit = {.off = true}});
   round.host.projectRules = [&](const std::vector<CallTarget>& targets) { return rules.load(targets); };
   result = round.run({read});
   EXPECT_TRUE(result.results[0].output.starts_with("Scoped project instructions were added"));
   EXPECT_EQ(result.results[0].displayOutput, "Reading project instructions before continuing: b/AGENTS.md");
   EXPECT_EQ(round.ends["2"], ToolOutcome::deferred);
   ASSERT_EQ(result.notes.size(), 1u);
-  EXPECT_TRUE(result.notes[0].contains("Speak softly.")) << result.notes[0];
+  EXPECT_TRUE(result.notes[0].text.contains("Speak softly.")) << result.notes[0].text;
   EXPECT_EQ(outputs(round.run({read})), std::vector<std::string>{"moved"});
 }
 

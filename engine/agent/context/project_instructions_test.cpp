@@ -6,6 +6,7 @@
 
 #include <filesystem>
 
+#include "engine/agent/context/session_rules.h"
 #include "engine/config/test_home.h"
 
 namespace tarv {
@@ -183,6 +184,23 @@ TEST_F(ProjectInstructionFiles, ThroughAHost) {
   request.access.kind = RuleFileAccess::Kind::hostWithoutReader;
   EXPECT_EQ(turn(),
             "\n\n<project-rules-omitted from=\"AGENTS.md\" reason=\"host cannot read instruction files\" />");
+}
+
+TEST_F(ProjectInstructionFiles, ASessionReadsAFileAgainOnceItHasChanged) {
+  home.write("code/app/src/AGENTS.md", "One.");
+  SessionRules rules(request);
+  std::vector<ConversationFrame> history;
+  const auto nextTurn = [&] {
+    rules.beginTurn(history);
+    const FoundRules found = rules.load({{home.path("code/app/src"), true}});
+    history.push_back(AnsweredTurn{.turn = {.contextNotes = found.notes}});
+    return found.notes.empty() ? "" : found.notes.front().text;
+  };
+  EXPECT_THAT(nextTurn(), HasSubstr("One."));
+  EXPECT_THAT(nextTurn(), HasSubstr("still apply"));
+  home.write("code/app/src/AGENTS.md", "Two now.");
+  EXPECT_THAT(nextTurn(), testing::StartsWith("The rules below replace the earlier copy"));
+  EXPECT_EQ(nextTurn(), "");
 }
 
 }  // namespace

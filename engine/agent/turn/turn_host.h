@@ -32,9 +32,9 @@ namespace tarv {
 class CacheWarmer;
 class RunEventObserver;
 struct CallTarget;
+struct FoundRules;
 struct PermissionDecision;
 struct PreparedFileMutation;
-struct ProjectInstructions;
 
 // Of the credential for the next call.
 enum class CredentialRefresh : std::uint8_t { ifNeeded, force, reload, stored };
@@ -93,8 +93,8 @@ struct TurnHost {
   std::function<Result<PermissionDecision>(const ToolCall&, PermissionMode)> decidePermission;  // any other
   std::function<Result<bool>(std::string_view path)> mayReadInstructions;  // or any file; nobody is asked
   // The user's rules for the folders that a call reaches, as far as the model has not read them
-  // (call_targets.h).
-  std::function<ProjectInstructions(const std::vector<CallTarget>&)> projectRules;
+  // (session_rules.h).
+  std::function<FoundRules(const std::vector<CallTarget>&)> projectRules;
   std::function<void(const SessionGrant&)> rememberGrant;
 
   // Several calls may run at once, each on a thread of its own.

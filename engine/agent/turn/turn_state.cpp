@@ -12,15 +12,17 @@ void keepAnswer(TurnState& turn, ModelStep step) {
   turn.record.turn.steps.push_back(std::move(step));
 }
 
-void addNote(TurnState& turn, std::string text) {
+void addNote(TurnState& turn, ContextNote note) {
   TurnRecord& record = turn.record.turn;
-  record.contextNotes.push_back({.text = text, .afterSteps = record.steps.size()});
-  history::append(turn.messages, {.role = Role::user, .injected = true, .text = std::move(text)});
+  note.afterSteps = record.steps.size();
+  history::append(turn.messages, {.role = Role::user, .injected = true, .text = note.text});
+  record.contextNotes.push_back(std::move(note));
 }
 
 Result<> noteContextChange(TurnState& turn) {
   if (!turn.host.runtimeContext) return {};
-  if (auto note = turn.context.next(TRY(turn.host.runtimeContext()))) addNote(turn, std::move(*note));
+  if (auto note = turn.context.next(TRY(turn.host.runtimeContext())))
+    addNote(turn, {.text = std::move(*note)});
   return {};
 }
 

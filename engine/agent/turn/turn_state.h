@@ -66,7 +66,7 @@ namespace turn {
 // An answer of the model after which the turn goes on: the model and the session keep it.
 void keepAnswer(TurnState& turn, ModelStep step);
 // A note on the surroundings, which the session keeps: written into the message that the model reads last.
-void addNote(TurnState& turn, std::string text);
+void addNote(TurnState& turn, ContextNote note);
 // Tells the model when its surroundings read otherwise than it knows.
 Result<> noteContextChange(TurnState& turn);
 // A text of the engine's own for the model; the session has no use for it.
