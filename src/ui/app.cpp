@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "src/ui/actions.h"
+#include "src/ui/images.h"
 #include "src/ui/platform.h"
 #include "src/ui/window.h"
 
@@ -18,7 +19,8 @@ App::App(Platform& platform, TextSystem& text)
     : platform_(platform),
       text_(text),
       executor_([&platform] { return platform.now(); }, [&platform] { platform.wake(); }),
-      keys_(std::make_unique<KeyMap>()) {}
+      keys_(std::make_unique<KeyMap>()),
+      images_(std::make_unique<ImageStore>(*this)) {}
 
 App::~App() = default;
 

@@ -10,6 +10,7 @@
 namespace tarv::ui {
 
 class App;
+class ImageStore;
 class Platform;
 class TextSystem;
 class Window;
@@ -151,6 +152,9 @@ class App {
 
   Subscription on_quit(std::function<void(App&)> f) { return quitting_.add(std::move(f)); }
   Subscription on_window_closed(std::function<void(App&)> f) { return window_closed_.add(std::move(f)); }
+  // The system went from light to dark or back: platform().is_dark().
+  Subscription on_appearance_changed(std::function<void(App&)> f) { return appearance_.add(std::move(f)); }
+  void appearance_changed() { appearance_.call(*this); }
   void quit();
   bool has_quit() const { return has_quit_; }
 
@@ -158,6 +162,7 @@ class App {
   Platform& platform() { return platform_; }
   TextSystem& text() { return text_; }
   KeyMap& keys() { return *keys_; }
+  ImageStore& images() { return *images_; }
   double now() const { return executor_.now(); }
 
   // For an action that no element took; the latest handler counts.
@@ -197,10 +202,11 @@ class App {
   std::unordered_map<std::type_index, std::any> globals_;
   std::unordered_map<std::type_index, Listeners<App&>> global_observers_;
   std::uint64_t globals_version_ = 1;
-  Listeners<App&> quitting_, window_closed_;
+  Listeners<App&> appearance_, quitting_, window_closed_;
   std::unordered_map<std::string, std::function<void(Window&)>> actions_;
   bool has_quit_ = false;
   std::vector<Window*> windows_;
+  std::unique_ptr<ImageStore> images_;
 };
 
 // What an entity's own code gets: the application and the entity's handle.

@@ -144,29 +144,54 @@ class IconContent : public Content {
 
 class ImageContent : public Content {
  public:
-  ImageContent(std::shared_ptr<const RenderImage> image, std::string path, Fit fit)
-      : image_(std::move(image)), path_(std::move(path)), fit_(fit) {}
+  ImageContent(Picture picture, std::string path, Fit fit)
+      : picture_(std::move(picture)), path_(std::move(path)), fit_(fit) {
+    if (picture_) size_ = {picture_->width, picture_->height};
+  }
   bool prepare(const TextStyle&, Window& window) override {
-    if (image_ || path_.empty()) return false;
-    image_ = window.app().platform().load_image(path_);
-    path_.clear();
-    return image_ != nullptr;
+    if (path_.empty() || std::exchange(is_known_, true)) return false;
+    size_ = window.app().images().size(path_);
+    return true;
   }
   Size measure(Size available, Window&) override {
-    if (!image_) return {};
-    Size size{static_cast<float>(image_->width), static_cast<float>(image_->height)};
+    const auto [width, height] = size_.value_or(PixelSize{48, 48});
+    Size size{static_cast<float>(width), static_cast<float>(height)};
     if (size.width > available.width) size = {available.width, size.height * available.width / size.width};
     return size;
   }
   void place(Node& node, Rect, Window&) override { radius_ = node.paint.radius; }
-  void paint(Rect bounds, Painter& painter, Window&) override {
-    painter.image(image_, bounds, fit_, radius_);
+  void paint(Rect bounds, Painter& painter, Window& window) override {
+    if (path_.empty()) return painter.image(picture_, bounds, fit_, radius_);
+    const float scale = window.platform().scale();
+    const auto found =
+        window.app().images().find(path_, {bounds.width * scale, bounds.height * scale}, fit_, window);
+    if (found.picture) return painter.image(found.picture, bounds, fit_, radius_);
+    paint_placeholder(bounds, found.is_broken, painter, window.text_color());
   }
 
  private:
-  std::shared_ptr<const RenderImage> image_;
+  // As large as the picture will be.
+  void paint_placeholder(Rect bounds, bool is_broken, Painter& painter, Color text) const {
+    if (size_ && fit_ == Fit::contain) {
+      const auto [width, height] = fitted(*size_, {bounds.width, bounds.height}, fit_);
+      const Size shown{static_cast<float>(width), static_cast<float>(height)};
+      bounds = {bounds.center().x - shown.width / 2, bounds.center().y - shown.height / 2, shown.width,
+                shown.height};
+    }
+    const Color ground = text.with_alpha(text.a * 0.07F);
+    painter.quad(bounds, {ground, ground}, {radius_});
+    const float side = std::min({20.0F, bounds.width * 0.6F, bounds.height * 0.6F});
+    if (is_broken) {
+      painter.icon("image", {bounds.center().x - side / 2, bounds.center().y - side / 2, side, side},
+                   text.with_alpha(text.a * 0.5F));
+    }
+  }
+
+  Picture picture_;
   std::string path_;
   Fit fit_;
+  std::optional<PixelSize> size_;
+  bool is_known_ = false;
   std::array<float, 4> radius_{};
 };
 

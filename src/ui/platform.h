@@ -1,7 +1,7 @@
 // What the desktop needs of the system around it. Tests have one of their own.
 #pragma once
 
-#include "src/ui/scene.h"
+#include "src/ui/images.h"
 
 namespace tarv::ui {
 
@@ -83,8 +83,7 @@ class Platform {
   virtual bool is_dark() = 0;  // the system's appearance
   virtual void beep() = 0;
   virtual void quit() = 0;
-  // The picture in a file; none when it can't be read or is larger than the limits.
-  virtual std::shared_ptr<const RenderImage> load_image(const std::string& path) = 0;
+  virtual ImageReader& images() = 0;
 };
 
 }  // namespace tarv::ui

@@ -172,12 +172,12 @@ void draw_bitmap(Pixels to, const RasterClip& clip, const Bitmap& bitmap, int x,
   }
 }
 
-void draw_image(Pixels to, const RasterClip& clip, const Bitmap& image, int x, int y, float opacity,
+void draw_image(Pixels to, const RasterClip& clip, const RenderImage& image, int x, int y, float opacity,
                 const RoundRect& shape) {
   const Box4 box = clip.box.intersection({x, y, x + image.width, y + image.height});
   for (int py = box.top; py < box.bottom; py++) {
     std::uint32_t* row = to.data + static_cast<std::ptrdiff_t>(py) * to.width;
-    const std::uint32_t* source = image.colors.data() + static_cast<std::ptrdiff_t>(py - y) * image.width - x;
+    const std::uint32_t* source = image.pixels.data() + static_cast<std::ptrdiff_t>(py - y) * image.width - x;
     const auto [left, right] = shape.solid(py);
     for (int px = box.left; px < box.right; px++) {
       float cover = px >= left && px < right ? opacity : opacity * shape.coverage(px, py);

@@ -54,7 +54,7 @@ struct Bitmap {
 };
 void draw_bitmap(Pixels to, const RasterClip& clip, const Bitmap& bitmap, int x, int y, std::uint32_t color);
 // Only what lies in `shape` shows.
-void draw_image(Pixels to, const RasterClip& clip, const Bitmap& image, int x, int y, float opacity,
+void draw_image(Pixels to, const RasterClip& clip, const RenderImage& image, int x, int y, float opacity,
                 const RoundRect& shape);
 
 }  // namespace tarv::ui

@@ -72,6 +72,16 @@ class PlainText : public TextSystem {
   }
 };
 
+class NoImages : public ImageReader {
+ public:
+  std::optional<PixelSize> size(const std::string&) override { return std::nullopt; }
+  Picture read(const std::string&, Size, Fit) override { return nullptr; }
+  Picture decode(std::string_view, const ImageLimits&) override { return nullptr; }
+  std::expected<Picture, std::string> draw_svg(const std::string&, Size) override {
+    return std::unexpected("no pictures here");
+  }
+};
+
 class TestWindow : public PlatformWindow {
  public:
   TestWindow(TestPlatform& platform, Rect bounds) : platform_(platform), bounds_(bounds) {}
@@ -79,7 +89,7 @@ class TestWindow : public PlatformWindow {
   void set_cursor(Cursor cursor) override { platform_.cursor = cursor; }
   void input_changed() override {}
   void end_composition() override {}
-  float scale() const override { return 1; }
+  float scale() const override { return platform_.scale; }
   Rect bounds() const override { return bounds_; }
   void set_bounds(Rect bounds) override { bounds_ = bounds; }
   bool is_active() const override { return true; }
@@ -101,6 +111,10 @@ class TestWindow : public PlatformWindow {
 
 std::unique_ptr<TextSystem> make_plain_text() {
   return std::make_unique<PlainText>();
+}
+
+std::unique_ptr<ImageReader> make_no_images() {
+  return std::make_unique<NoImages>();
 }
 
 std::unique_ptr<PlatformWindow> TestPlatform::open_window(const WindowOptions& options, Window&) {

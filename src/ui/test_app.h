@@ -10,6 +10,9 @@ namespace tarv::ui {
 // A text system that needs no fonts: every character is 0.6 of the size wide.
 std::unique_ptr<TextSystem> make_plain_text();
 
+// Finds a picture nowhere.
+std::unique_ptr<ImageReader> make_no_images();
+
 // A system that only remembers what it was asked.
 class TestPlatform : public Platform {
  public:
@@ -30,9 +33,11 @@ class TestPlatform : public Platform {
   bool is_dark() override { return true; }
   void beep() override { beeps++; }
   void quit() override { has_quit = true; }
-  std::shared_ptr<const RenderImage> load_image(const std::string&) override { return nullptr; }
+  ImageReader& images() override { return *image_reader; }
 
   double time = 1000;
+  float scale = 1;
+  std::unique_ptr<ImageReader> image_reader = make_no_images();
   ClipboardItem clip;
   std::vector<std::string> paths, urls;
   int beeps = 0, moves = 0;

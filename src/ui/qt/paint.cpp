@@ -1,6 +1,5 @@
 #include <QGlyphRun>
 #include <QImage>
-#include <QImageReader>
 #include <QPainter>
 #include <QPainterPath>
 #include <QSvgRenderer>
@@ -8,6 +7,7 @@
 #include "src/ui/qt/faces.h"
 #include "src/ui/qt/qt.h"
 #include "src/ui/raster.h"
+#include "src/ui/resize.h"
 
 namespace tarv::ui {
 
@@ -15,7 +15,6 @@ namespace {
 
 constexpr int shifts = 4;                   // places of a glyph within a pixel
 constexpr std::size_t most_glyphs = 20000;  // kept as pictures
-constexpr qint64 most_image_bytes = 256LL << 20;
 
 struct PlacedBitmap {
   Bitmap bitmap;
@@ -59,11 +58,11 @@ struct Surface::Parts {
   std::unordered_map<std::string, Bitmap> icons;
   struct Scaled {
     std::weak_ptr<const RenderImage> source;
-    Bitmap bitmap;
+    RenderImage image;
     std::uint64_t used = 0;  // by which painting
   };
   std::uint64_t paintings = 0;
-  std::unordered_map<std::string, Scaled> images;
+  std::map<std::tuple<const RenderImage*, int, int>, Scaled> images;
 
   Pixels target() { return {pixels.data(), width, height}; }
   QImage canvas() {
@@ -171,39 +170,35 @@ struct Surface::Parts {
   }
 
   void paint(const ImageShape& shape, Rect rect, const RasterClip& clip) {
-    const RenderImage& image = *shape.image;
-    const float across = rect.width / static_cast<float>(image.width),
-                down = rect.height / static_cast<float>(image.height);
-    const float zoom = shape.fit == Fit::cover ? std::max(across, down) : std::min(across, down);
-    const int width_px = std::max(
-        1, static_cast<int>(
-               std::lround(shape.fit == Fit::fill ? rect.width : static_cast<float>(image.width) * zoom)));
-    const int height_px = std::max(
-        1, static_cast<int>(
-               std::lround(shape.fit == Fit::fill ? rect.height : static_cast<float>(image.height) * zoom)));
-    const std::string key = std::to_string(reinterpret_cast<std::uintptr_t>(&image)) + '/' +
-                            std::to_string(width_px) + 'x' + std::to_string(height_px);
-    Scaled& scaled = images[key];
-    scaled.used = paintings;
-    if (scaled.source.lock() != shape.image) {
-      // A picture that grows with its window leaves a size behind with each step.
-      std::erase_if(images, [&](const auto& entry) {
-        return entry.second.used + 8 < paintings || (entry.first != key && entry.second.source.expired());
-      });
-      scaled.source = shape.image;
-      scaled.bitmap = bitmap_of(
-          image_of(image).scaled(width_px, height_px, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
-    }
-    const int x = static_cast<int>(std::lround(rect.x + (rect.width - static_cast<float>(width_px)) / 2));
-    const int y = static_cast<int>(std::lround(rect.y + (rect.height - static_cast<float>(height_px)) / 2));
+    const auto [width_px, height_px] =
+        fitted({shape.image->width, shape.image->height}, {rect.width, rect.height}, shape.fit);
+    const RenderImage& image = in_size(shape.image, width_px, height_px);
+    const int x = static_cast<int>(std::lround(rect.x + (rect.width - static_cast<float>(image.width)) / 2));
+    const int y =
+        static_cast<int>(std::lround(rect.y + (rect.height - static_cast<float>(image.height)) / 2));
     // The corners are those of what shows.
     const Rect shown = rect.intersection({static_cast<float>(x), static_cast<float>(y),
-                                          static_cast<float>(width_px), static_cast<float>(height_px)});
+                                          static_cast<float>(image.width), static_cast<float>(image.height)});
     std::array<float, 4> radius = shape.radius;
     for (float& r : radius) r *= scale;
-    draw_image(target(), clip, scaled.bitmap, x, y, shape.opacity, RoundRect(shown, radius));
+    draw_image(target(), clip, image, x, y, shape.opacity, RoundRect(shown, radius));
   }
 
+  // Pictures from files come in the size that shows. Others are scaled here, where speed counts most.
+  const RenderImage& in_size(const Picture& source, int width_px, int height_px) {
+    const auto near = [](int have, int want) { return std::abs(have - want) <= want / 200; };
+    if (near(source->width, width_px) && near(source->height, height_px)) return *source;
+    Scaled& scaled = images[{source.get(), width_px, height_px}];
+    scaled.used = paintings;
+    if (scaled.source.lock() != source) {
+      // A picture that grows with its window leaves a size behind with each step.
+      std::erase_if(images, [&](const auto& entry) { return entry.second.used + 8 < paintings; });
+      const QImage image =
+          image_of(*source).scaled(width_px, height_px, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+      scaled = {source, {width_px, height_px, bitmap_of(image).colors}, paintings};
+    }
+    return scaled.image;
+  }
   void paint(const PathShape& shape, const RasterClip& clip) {
     QPainterPath path;
     for (const auto& points : shape.lines) {
@@ -270,6 +265,7 @@ void Surface::resize(Size size, float scale) {
 void Surface::paint(const Scene& scene, std::span<const Rect> damage, bool transparent) {
   Parts& p = *parts_;
   p.paintings++;
+  std::erase_if(p.images, [](const auto& entry) { return entry.second.source.expired(); });
   const auto box_of = [&](Rect rect) {
     const Rect d = p.to_device(rect);
     return Box4{static_cast<int>(std::floor(d.x)), static_cast<int>(std::floor(d.y)),
@@ -345,18 +341,6 @@ int Surface::height() const {
 }
 bool Surface::save(const std::string& path) const {
   return parts_->canvas().save(QString::fromStdString(path));
-}
-
-std::shared_ptr<const RenderImage> load_picture(const std::string& path) {
-  QImageReader reader(QString::fromStdString(path));
-  reader.setAutoTransform(true);
-  const QSize size = reader.size();
-  if (size.isValid() && static_cast<qint64>(size.width()) * size.height() * 4 > most_image_bytes)
-    return nullptr;
-  const QImage image = reader.read().convertToFormat(QImage::Format_ARGB32_Premultiplied);
-  if (image.isNull()) return nullptr;
-  Bitmap bitmap = bitmap_of(image);
-  return std::make_shared<RenderImage>(RenderImage{bitmap.width, bitmap.height, std::move(bitmap.colors)});
 }
 
 }  // namespace tarv::ui

@@ -168,25 +168,7 @@ class QtPlatform : public Platform {
   bool is_dark() override { return QGuiApplication::palette().color(QPalette::Window).lightness() < 128; }
   void beep() override { QApplication::beep(); }
   void quit() override { QCoreApplication::quit(); }
-  std::shared_ptr<const RenderImage> load_image(const std::string& path) override {
-    const QFileInfo file(QString::fromStdString(path));
-    const QDateTime changed = file.lastModified();
-    const auto known = std::ranges::find(pictures_, path, &Picture::path);
-    if (known != pictures_.end() && known->changed == changed) {
-      std::rotate(pictures_.begin(), known, known + 1);
-      return pictures_.front().image;
-    }
-    if (known != pictures_.end()) pictures_.erase(known);
-    auto image = load_picture(path);
-    pictures_.insert(pictures_.begin(), {path, changed, image});
-    std::size_t pixels = 0, kept = 0;
-    while (kept < pictures_.size() && pixels <= most_pixels) {
-      if (pictures_[kept].image) pixels += pictures_[kept].image->pixels.size();
-      kept++;
-    }
-    pictures_.resize(kept);
-    return image;
-  }
+  ImageReader& images() override { return *images_; }
 
  private:
   void run_due() {
@@ -211,15 +193,7 @@ class QtPlatform : public Platform {
     dialog->open();
   }
 
-  // Views name their pictures anew with each rendering; the latest ones are kept.
-  struct Picture {
-    std::string path;
-    QDateTime changed;
-    std::shared_ptr<const RenderImage> image;
-  };
-  static constexpr std::size_t most_pixels = 16 << 20;
-
-  std::vector<Picture> pictures_;
+  std::unique_ptr<ImageReader> images_ = make_qt_images();
   std::string assets_;
   TextSystem& text_;
   App* app_ = nullptr;

@@ -22,6 +22,7 @@ class QtSession {
 };
 
 std::unique_ptr<TextSystem> make_qt_text();
+std::unique_ptr<ImageReader> make_qt_images();
 // `assets` holds "icons/".
 std::unique_ptr<Platform> make_qt_platform(std::string assets, TextSystem& text);
 
@@ -43,7 +44,5 @@ class Surface {
   struct Parts;
   std::unique_ptr<Parts> parts_;
 };
-
-std::shared_ptr<const RenderImage> load_picture(const std::string& path);
 
 }  // namespace tarv::ui

@@ -2,12 +2,9 @@
 
 #include <QAccessible>
 #include <QGuiApplication>
-#include <QImage>
 #include <QInputMethodEvent>
 #include <QWindow>
-#include <filesystem>
 
-#include "engine/base/test_folder.h"
 #include "src/ui/action_table.h"
 #include "src/ui/qt/test_session.h"
 #include "src/ui/theme.h"
@@ -169,21 +166,6 @@ TEST_F(ViewTest, AScreenReaderFindsTextsFieldsAndButtons) {
   EXPECT_EQ(page->focusChild(), page->child(2));
   page->child(1)->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
   EXPECT_EQ(clicks, 1);
-}
-
-TEST_F(ViewTest, APictureIsReadOnceUntilItsFileChanges) {
-  const TestFolder folder;
-  const std::string path = folder.path() + "/a.png";
-  QImage(3, 2, QImage::Format_RGB32).save(QString::fromStdString(path));
-  const auto image = platform->load_image(path);
-  ASSERT_TRUE(image);
-  EXPECT_EQ(image->width, 3);
-  EXPECT_EQ(platform->load_image(path), image);
-  QImage(4, 2, QImage::Format_RGB32).save(QString::fromStdString(path));
-  std::filesystem::last_write_time(path,
-                                   std::filesystem::file_time_type::clock::now() + std::chrono::seconds(5));
-  EXPECT_EQ(platform->load_image(path)->width, 4);
-  EXPECT_FALSE(platform->load_image(folder.path() + "/missing.png"));
 }
 
 TEST_F(ViewTest, TheLastWindowEndsTheApplication) {
