@@ -12,6 +12,7 @@
 #include <QUrl>
 
 #include "src/ui/qt/accessible.h"
+#include "src/ui/qt/appearance.h"
 #include "src/ui/qt/view.h"
 
 namespace tarv::ui {
@@ -165,7 +166,7 @@ class QtPlatform : public Platform {
   void open_url(const std::string& url) override {
     QDesktopServices::openUrl(QUrl(QString::fromStdString(url)));
   }
-  bool is_dark() override { return QGuiApplication::palette().color(QPalette::Window).lightness() < 128; }
+  bool is_dark() override { return appearance_.is_dark(); }
   void beep() override { QApplication::beep(); }
   void quit() override { QCoreApplication::quit(); }
   ImageReader& images() override { return *images_; }
@@ -197,6 +198,11 @@ class QtPlatform : public Platform {
   std::string assets_;
   TextSystem& text_;
   App* app_ = nullptr;
+  Appearance appearance_{[this] {
+    if (!app_) return;
+    const App::Update scope(*app_);
+    app_->appearance_changed();
+  }};
   std::atomic<bool> woken_ = false;
   QElapsedTimer clock_;
   QObject waker_;
