@@ -19,6 +19,7 @@ std::optional<PixelSize> ImageStore::size(const std::string& path) {
   if (file.changed != changed) {
     file.changed = changed;
     file.size = changed < 0 ? std::nullopt : app_.platform().images().size(path);
+    file.is_broken = !file.size;
   }
   return file.size;
 }
@@ -26,7 +27,7 @@ std::optional<PixelSize> ImageStore::size(const std::string& path) {
 ImageStore::Found ImageStore::find(const std::string& path, Size box, Fit fit, const Window& window) {
   if (!files_.contains(path)) size(path);
   File& file = files_[path];
-  if (!file.size) return {nullptr, true};
+  if (file.is_broken) return {nullptr, true};
   Picture other;
   for (Version& version : file.versions) {
     version.used = ++clock_;
@@ -68,7 +69,7 @@ void ImageStore::finish(const Request& request, Picture picture) {
   std::erase(reading_, request.path);
   File& file = files_[request.path];
   if (!picture) {
-    if (file.changed == request.changed) file.size = std::nullopt;
+    if (file.changed == request.changed) file.is_broken = true;
   } else {
     std::erase_if(file.versions, [](const Version& old) { return old.picture.use_count() == 1; });
     file.versions.push_back({request.box, request.fit, request.changed, std::move(picture), ++clock_});

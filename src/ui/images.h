@@ -58,6 +58,7 @@ class ImageStore {
   struct File {
     std::int64_t changed = 0;
     std::optional<PixelSize> size;
+    bool is_broken = false;  // whatever its head says
     std::vector<Version> versions;
   };
   struct Request {

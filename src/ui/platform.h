@@ -84,6 +84,7 @@ class Platform {
   virtual void beep() = 0;
   virtual void quit() = 0;
   virtual ImageReader& images() = 0;
+  virtual const std::string& assets() = 0;  // the folder of icons and characters
 };
 
 }  // namespace tarv::ui

@@ -92,7 +92,7 @@ class TestWindow : public PlatformWindow {
   float scale() const override { return platform_.scale; }
   Rect bounds() const override { return bounds_; }
   void set_bounds(Rect bounds) override { bounds_ = bounds; }
-  bool is_active() const override { return true; }
+  bool is_active() const override { return platform_.is_active; }
   bool is_maximized() const override { return false; }
   bool is_full_screen() const override { return false; }
   void start_move() override { platform_.moves++; }

@@ -34,9 +34,12 @@ class TestPlatform : public Platform {
   void beep() override { beeps++; }
   void quit() override { has_quit = true; }
   ImageReader& images() override { return *image_reader; }
+  const std::string& assets() override { return assets_folder; }
 
   double time = 1000;
   float scale = 1;
+  bool is_active = true;
+  std::string assets_folder;
   std::unique_ptr<ImageReader> image_reader = make_no_images();
   ClipboardItem clip;
   std::vector<std::string> paths, urls;

@@ -1,11 +1,14 @@
-// gallery: shows every widget. gallery --pictures FOLDER: draws them there, without a display.
+// gallery: shows every widget; gallery pictures: files, drawings and characters.
+// gallery --pictures FOLDER: draws them there, without a display.
 #include <cstdio>
 #include <cstdlib>
 
+#include "engine/base/test_folder.h"
 #include "src/ui/action_table.h"
 #include "src/ui/qt/qt.h"
 #include "src/ui/test_app.h"
 #include "tests/ui/gallery_view.h"
+#include "tests/ui/pictures_view.h"
 #include "tests/ui/task_view.h"
 
 using namespace tarv;
@@ -21,8 +24,8 @@ void draw_pictures(const std::string& folder) {
   install_actions(test.app, "https://tarv.example");
   const auto gallery = Gallery::create(test.app);
   test.open(gallery, width, height);
-  const auto save = [&](const char* name, float scale) {
-    test.draw();
+  const auto save = [&](const char* name, float scale, bool at_once = false) {
+    if (!at_once) test.draw();
     surface.resize({width, height}, scale);
     const Rect all{0, 0, width, height};
     surface.paint(test.window->scene(), {&all, 1});
@@ -62,6 +65,18 @@ void draw_pictures(const std::string& folder) {
     test.window->redraw();
     save((std::string("task-") + name).c_str(), 1);
   }
+  const TestFolder samples;
+  write_samples(*test.text_system, TARV_ASSETS, samples.path());
+  test.platform.image_reader = make_qt_images();
+  test.platform.assets_folder = samples.path();
+  for (const float scale : {1.0F, 2.0F}) {
+    test.platform.scale = scale;
+    test.app.set_global(theme::build_palette(theme::theme_named(scale == 1 ? "light" : "dark")));
+    test.open(PicturesView::create(test.app, samples.path()), width, height);
+    if (scale == 1) save("pictures-waiting", scale, true);
+    test.advance(500);
+    save(scale == 1 ? "pictures-light" : "pictures-dark-double", scale);
+  }
 }
 
 }  // namespace
@@ -75,11 +90,18 @@ int main(int argc, char** argv) {
     return 0;
   }
   const auto text = make_qt_text();
-  const auto platform = make_qt_platform(TARV_ASSETS, *text);
+  const TestFolder samples;
+  const bool shows_pictures = argc == 2 && std::string_view(argv[1]) == "pictures";
+  if (shows_pictures) write_samples(*text, TARV_ASSETS, samples.path());
+  const auto platform = make_qt_platform(shows_pictures ? samples.path() : TARV_ASSETS, *text);
   App app(*platform, *text);
   app.set_global(theme::build_palette(theme::theme_named(platform->is_dark() ? "dark" : "light")));
   install_actions(app, "https://tarv.example");
   Window window(app, {.title = "Gallery", .bounds = {0, 0, width, height}});
-  window.set_root(Gallery::create(app));
+  if (shows_pictures) {
+    window.set_root(PicturesView::create(app, samples.path()));
+  } else {
+    window.set_root(Gallery::create(app));
+  }
   return session.run(app);
 }

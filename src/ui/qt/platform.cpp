@@ -170,6 +170,7 @@ class QtPlatform : public Platform {
   void beep() override { QApplication::beep(); }
   void quit() override { QCoreApplication::quit(); }
   ImageReader& images() override { return *images_; }
+  const std::string& assets() override { return assets_; }
 
  private:
   void run_due() {
@@ -215,9 +216,12 @@ namespace {
 
 QtMessageHandler print_message = nullptr;
 
-// Qt complains of every font on the way to one that knows a script.
-void leave_out_font_notes(QtMsgType type, const QMessageLogContext& context, const QString& message) {
-  if (!message.contains("OpenType support missing")) print_message(type, context, message);
+// Qt complains of every font on the way to one that knows a script, and of broken pictures, which users see.
+void leave_out_notes(QtMsgType type, const QMessageLogContext& context, const QString& message) {
+  if (message.contains("OpenType support missing") ||
+      std::string_view(context.category).starts_with("qt.gui.imageio"))
+    return;
+  print_message(type, context, message);
 }
 
 }  // namespace
@@ -232,7 +236,7 @@ QtSession::QtSession(int& argc, char** argv) : parts_(new Parts) {
   if (qEnvironmentVariableIsSet("DISPLAY") && !qEnvironmentVariableIsSet("QT_QPA_PLATFORM")) {
     qputenv("QT_QPA_PLATFORM", "xcb");
   }
-  print_message = qInstallMessageHandler(leave_out_font_notes);
+  print_message = qInstallMessageHandler(leave_out_notes);
   parts_->application = std::make_unique<QApplication>(argc, argv);
   install_accessibility();
 }

@@ -1,0 +1,230 @@
+#include "tests/ui/pictures_view.h"
+
+#include <filesystem>
+
+#include "engine/base/files.h"
+#include "src/ui/painter.h"
+#include "src/ui/qt/qt.h"
+#include "src/ui/sprite.h"
+#include "src/ui/widgets.h"
+
+namespace tarv::ui {
+
+namespace {
+
+constexpr float character = 288;
+constexpr int frames = 24;
+
+void paint_hills(Painter& painter, Size size, float hue) {
+  const Color top{hue, 0.6F, 0.3F, 1}, bottom{hue + 0.08F, 0.8F, 0.72F, 1};
+  painter.quad({0, 0, size.width, size.height}, Fill{top, bottom, 0, 1, true}, {});
+  const float sun = size.height * 0.2F;
+  painter.quad({size.width * 0.62F, size.height * 0.3F, sun, sun}, Fill{rgb(0xFFF1C9), rgb(0xFFF1C9)},
+               {{sun, sun, sun, sun}});
+  for (int hill = 0; hill < 3; hill++) {
+    std::vector<Point> line{{size.width, size.height}, {0, size.height}};
+    for (int i = 0; i <= 100; i++) {
+      const float t = static_cast<float>(i) / 100, k = static_cast<float>(hill);
+      line.push_back(
+          {t * size.width, size.height * (0.62F + 0.12F * k + 0.06F * std::sin(t * 9 + k * 2 + hue * 20))});
+    }
+    painter.path({line}, {hue, 0.45F, 0.24F - 0.07F * static_cast<float>(hill), 1});
+  }
+}
+
+// Somebody small who breathes and blinks.
+void paint_character(Painter& painter, int frame) {
+  const float t = static_cast<float>(frame) / frames, breath = std::sin(t * 6.2831853F);
+  const float height = 150 + 6 * breath, top = 236 - height;
+  const Color fur = rgb(0x8B7CF6), ink = rgb(0x1B1430);
+  painter.quad({78, 232, 132, 12}, Fill{ink.with_alpha(0.25F), ink.with_alpha(0.25F)}, {{6, 6, 6, 6}});
+  painter.quad({72, top, 144, height}, Fill{fur, rgb(0x6D5BE0), 0, 1, true}, {{72, 72, 34, 34}});
+  const float eye = frame == 9 || frame == 10 ? 3 : 20;
+  for (const float x : {112.0F, 164.0F})
+    painter.quad({x, top + 66 - eye / 2, 12, eye}, Fill{ink, ink}, {{6, 6, 6, 6}});
+  painter.path({{{134, top + 86}, {144, top + 91}, {154, top + 86}}}, ink, 4);
+}
+
+std::string pack_of(const std::vector<std::string>& images) {
+  std::string out = "TSPR", bytes;
+  const auto number = [&](std::size_t value, int size) {
+    for (int i = 0; i < size; i++) out += static_cast<char>(value >> 8 * i);
+  };
+  number(8, 2);
+  number(images.size(), 2);
+  for (const std::string& image : images) number(image.size(), 4), bytes += image;
+  return out + bytes;
+}
+
+Element card(const char* title, const App& app) {
+  const Theme& theme = app.global<Theme>();
+  Box out;
+  out.padding(16).gap(12).corner_radius(16).fill(theme.surface_1).border(1, theme.overlay_1);
+  out.child(Box().font_size(12).font_weight(600).color(theme.text_5).child(title));
+  return out;
+}
+
+Element labelled(Element shown, const char* label, const App& app) {
+  return Box()
+      .gap(6)
+      .fill_rest()
+      .child(std::move(shown))
+      .child(Box().one_line().font_size(11.5F).color(app.global<Theme>().text_5).child(label));
+}
+
+}  // namespace
+
+void write_samples(TextSystem& text, const std::string& assets, const std::string& folder) {
+  std::filesystem::create_directory_symlink(assets + "/icons", folder + "/icons");
+  Surface surface(text, assets);
+  Scene scene;
+  Painter painter(scene);
+  const auto save = [&](Size size, bool transparent, const std::string& name) {
+    surface.resize(size, 1);
+    const Rect all{0, 0, size.width, size.height};
+    surface.paint(scene, {&all, 1}, transparent);
+    (void)surface.save(folder + "/" + name);
+  };
+  for (int i = 0; i < 20; i++) {
+    scene.clear({1600, 1200});
+    paint_hills(painter, scene.size, static_cast<float>(i) * 0.045F);
+    save(scene.size, false, "photo" + std::to_string(i) + ".jpg");
+  }
+  scene.clear({320, 200});
+  paint_hills(painter, scene.size, 0.5F);
+  for (const char* name : {"small.png", "small.webp", "small.bmp", "small.ico"})
+    save(scene.size, false, name);
+  const auto png = fs::readFile(fs::here, folder + "/small.png");
+  if (png) (void)fs::writeFile(fs::here, folder + "/cut.png", png->substr(0, 200));
+
+  std::vector<std::string> images;
+  for (int i = 0; i < frames; i++) {
+    scene.clear({character, character});
+    paint_character(painter, i);
+    save(scene.size, true, "frame.webp");
+    images.push_back(fs::readFile(fs::here, folder + "/frame.webp").value_or(""));
+  }
+  (void)fs::makePathRecursive(folder + "/character");
+  (void)fs::writeFile(fs::here, folder + "/character/tarv-idle.pack", pack_of(images));
+}
+
+Entity<PicturesView> PicturesView::create(App& app, std::string folder) {
+  return app.create<PicturesView>([&](Context<PicturesView>& cx) {
+    PicturesView out;
+    out.folder_ = std::move(folder);
+    const std::string head = "<svg xmlns='http://www.w3.org/2000/svg' viewBox='0 0 120 80'>";
+    const std::string defs =
+        "<defs><linearGradient id='g'><stop stop-color='#fb5486'/><stop offset='1' stop-color='#58a6ff'/>"
+        "</linearGradient><clipPath id='c'><circle cx='60' cy='40' r='36'/></clipPath></defs>";
+    const std::string body =
+        "<g clip-path='url(#c)'><rect width='120' height='80' fill='url(#g)'/>"
+        "<path d='M0 60 40 30 70 55 95 35 120 60V80H0z' fill='#1b1430'/></g>";
+    for (const std::string& text :
+         {head + defs + body + "</svg>", head + defs + body.substr(0, 60) + "</svg>"})
+      out.drawings_.push_back({text, nullptr});
+    out.drawing_ = start_task(cx, [&app = static_cast<App&>(cx), weak = cx.weak()]() -> Task<> {
+      for (std::size_t i = 0; i < 2; i++) {
+        const auto self = weak.lock();
+        if (!self) co_return;
+        const auto draw = [&reader = app.platform().images(), text = self->read().drawings_[i].text] {
+          return reader.draw_svg(text, {480, 320});
+        };
+        auto drawn = co_await run_in_background(app, draw);
+        self->update(app, [&](PicturesView& view, Context<PicturesView>& context) {
+          view.drawings_[i].picture = std::move(drawn);
+          context.notify();
+        });
+      }
+    });
+    return out;
+  });
+}
+
+Element PicturesView::photos(const std::string& folder, const App& app) {
+  Element out = card("500 photos", app).fill_rest();
+  out.child(RowList("photos", 500,
+                    [folder, theme = app.global<Theme>()](std::size_t first, std::size_t count, Window&) {
+                      std::vector<Element> rows;
+                      for (std::size_t i = first; i < first + count; i++) {
+                        const std::string name = "photo" + std::to_string(i % 20) + ".jpg";
+                        rows.push_back(Box(Id("photo", i))
+                                           .row()
+                                           .height(78)
+                                           .gap(12)
+                                           .align(Align::center)
+                                           .child(Image(folder + "/" + name, Fit::cover)
+                                                      .width(96)
+                                                      .height(66)
+                                                      .fixed()
+                                                      .corner_radius(8))
+                                           .child(Box().fill_rest().one_line().font_size(13).child(name)));
+                      }
+                      return rows;
+                    })
+                .fill_rest());
+  return out;
+}
+
+Element PicturesView::files(const App& app) const {
+  const auto image = [&](const char* name, Fit fit = Fit::contain) {
+    return Image(folder_ + "/" + name, fit).height(84).corner_radius(8);
+  };
+  Element out = card("Files", app);
+  out.child(Box()
+                .row()
+                .gap(10)
+                .child(labelled(image("small.png"), "PNG", app))
+                .child(labelled(image("small.webp"), "WebP", app))
+                .child(labelled(image("small.bmp"), "BMP", app))
+                .child(labelled(image("small.ico"), "ICO", app)));
+  out.child(Box()
+                .row()
+                .gap(10)
+                .child(labelled(image("photo3.jpg", Fit::cover), "JPEG, cover", app))
+                .child(labelled(image("cut.png"), "cut short", app))
+                .child(labelled(image("missing.png"), "missing", app))
+                .child(labelled(Image(folder_ + "/missing.png"), "missing, no size", app)));
+  out.child(Image(folder_ + "/photo7.jpg").corner_radius(10));
+  return out;
+}
+
+Element PicturesView::drawings(const App& app) const {
+  const Theme& theme = app.global<Theme>();
+  Element out = card("SVG files", app);
+  Box row;
+  row.row().gap(12);
+  for (const Drawing& drawing : drawings_) {
+    Box shown;
+    shown.fill_rest().height(110).corner_radius(10).fill(theme.surface_3).padding(8);
+    if (!drawing.picture) {
+      shown.font_size(12).color(theme.danger).child("This SVG has a mistake: " + drawing.picture.error());
+    } else if (*drawing.picture) {
+      shown.child(Image(*drawing.picture).full_size());
+    }
+    row.child(shown);
+  }
+  return out.child(row);
+}
+
+Element PicturesView::characters(Window& window) {
+  Element out = card("A character", window.app());
+  out.child(Box()
+                .row()
+                .gap(12)
+                .align(Align::end)
+                .child(Sprite({.id = "large", .key = "tarv-idle", .size = 180}, window))
+                .child(Sprite({.id = "small", .key = "tarv-idle", .size = 72}, window))
+                .child(Sprite({.id = "still", .key = "tarv-idle", .size = 40, .still = true}, window)));
+  return out;
+}
+
+Element PicturesView::render(Window& window, Context<PicturesView>& cx) {
+  const Theme& theme = window.app().global<Theme>();
+  Box page;
+  page.row().full_size().fill(theme.bg).color(theme.text).gap(16).padding(16);
+  page.child(Box().fill_rest().child(photos(folder_, cx)));
+  page.child(Box().fill_rest().child(files(cx)));
+  return page.child(Box().fill_rest().gap(16).child(drawings(cx)).child(characters(window)));
+}
+
+}  // namespace tarv::ui
