@@ -242,6 +242,7 @@ Result<> AskRun::keepBinding() {
   SessionBinding chosen = binding();
   const std::string& model = settings_.model.model;
   const std::string_view provider = providers::providerName(settings_.model.provider);
+  if (options_.run.model) TRY(modelInfo(model, true));
   const bool unlisted =
       options_.run.model && catalog_.loaded() &&
       std::ranges::find(catalog_.models(), model, &ModelEntry::id) == catalog_.models().end();
@@ -311,16 +312,11 @@ void AskRun::fillHost(TurnHost& host, AskTools& tools, AskResult& result) {
     const bool denied = status == 401 || status == 403;
     const std::string failure =
         providers::describeFailure(status, said, denied ? "API access denied" : "API request failed");
+    if (status != 401 || !credential) return failure;
+    result.authFailure = AskAuthFailure{*credential, status};
     const auto& connection = settings_.connection;
-    std::string advice;
-    if (status == 401 && credential) {
-      result.authFailure = AskAuthFailure{*credential, status};
-      advice = auth::adviceAfterRefusal(*credential, connection ? &*connection : nullptr);
-    } else if (status == 404 || status == 200) {
-      advice = fmt::format("Check the model, {}{}.", terminal::sanitized(settings_.model.model),
-                           connection ? ", and the connection's base_url" : "");
-    }
-    return advice.empty() ? failure : fmt::format("{}. {}", text::trim(failure, "."), advice);
+    return fmt::format("{}. {}", text::trim(failure, "."),
+                       auth::adviceAfterRefusal(*credential, connection ? &*connection : nullptr));
   };
   host.runtimeContext = [this]() -> Result<std::vector<std::string>> {
     return turnContext::runtimeContext({.workspace = settings_.workspace,

@@ -9,22 +9,10 @@ namespace tarv::test {
 namespace {
 
 using testing::HasSubstr;
-using testing::Not;
 using testing::StartsWith;
 
 constexpr std::string_view noPermission =
     "tarv ask: this action needs your approval, and tarv ask can't ask you\n";
-
-json::Value parsed(const std::string& line) {
-  auto value = json::parse(line);
-  EXPECT_TRUE(value) << line;
-  return value ? std::move(*value) : json::Value();
-}
-
-std::string text(const json::Value& object, std::string_view name) {
-  const std::string* member = json::stringMember(object, name);
-  return member ? *member : "(none)";
-}
 
 std::vector<json::Value> lines(std::string_view output) {
   std::vector<json::Value> values;
@@ -130,67 +118,6 @@ TEST(Ask, AnActionThatNeedsAPersonEndsTheRun) {
   EXPECT_TRUE(result.find("partial"));
 }
 
-TEST(Ask, GoesOnWithTheLastSession) {
-  ScriptedModel model({say("One."), say("Two."), say("Three."), say("Four.")});
-  Tarv tarv;
-  tarv.useModel(model);
-  const json::Value first = parsed(tarv.run({"ask", "--json", "--model", "other", "first"}).output);
-  EXPECT_EQ(tarv.run({"ask", "--resume", "last", "second"}).output, "Two.\n");
-  EXPECT_THAT(model.request(1).body, HasSubstr("One."));
-  EXPECT_THAT(model.request(1).body, HasSubstr(R"("model":"other")"));
-
-  const std::string id = text(first, "session_id");
-  EXPECT_EQ(tarv.run({"ask", "--resume", id, "third"}).errors,
-            "working in " + tarv.workspace.path() + ", this session's folder\n");
-  EXPECT_THAT(model.request(2).body, HasSubstr("Two."));
-  EXPECT_EQ(tarv.run({"ask", "--no-save", "fourth"}).output, "Four.\n");
-  EXPECT_EQ(tarv.run({"ask", "--resume", "nothing", "fifth"}).status, 1);
-  EXPECT_THAT(tarv.run({"ask", "--resume", id, "--ultrafast", "sixth"}).errors, HasSubstr("--no-ultrafast"));
-}
-
-TEST(Ask, ASessionKeepsTheModelThatWasChosenForIt) {
-  ScriptedModel model({});
-  model.otherwise(say("Well."));
-  Tarv tarv;
-  tarv.useModel(model);
-  const json::Object connection{
-      {"protocol", "openai-responses"}, {"base_url", model.url()}, {"auth", json::Object{{"type", "none"}}}};
-  tarv.set("providers", json::Object{{"scripted", connection}, {"second", connection}});
-  const auto modelOf = [&](const std::vector<std::string>& flags) {
-    std::vector<std::string> arguments{"ask", "--resume=last", "hi"};
-    arguments.insert(arguments.end(), flags.begin(), flags.end());
-    const Ended ended = tarv.run(arguments);
-    return text(model.requests().back().json, "model") + ended.errors;
-  };
-  tarv.run({"ask", "--model", "chosen", "hi"});
-  EXPECT_EQ(modelOf({"--provider", "scripted"}), "chosen");
-  tarv.environment["TARV_MODEL"] = "passing";
-  EXPECT_EQ(modelOf({"--provider", "second"}),
-            "passingtarv ask: note: --provider second is not kept for this session: no second model is set "
-            "outside TARV_MODEL\n");
-  EXPECT_EQ(modelOf({}), "chosen");
-}
-
-// What the model has read it need not read again.
-TEST(Ask, ALaterRunKnowsTheRulesOfTheFoldersBelow) {
-  const ModelAnswer read = call("read_file", R"({"path":"sub/a.txt"})");
-  ScriptedModel model({read, read, say("One."), read, say("Two."), read, say("Three.")});
-  Tarv tarv;
-  tarv.useModel(model);
-  ASSERT_TRUE(fs::makeDir(tarv.workspace.folder(), "sub", 0700));
-  tarv.workspace.write("sub/AGENTS.md", "Speak softly.");
-  tarv.workspace.write("sub/a.txt", "text of a");
-  tarv.run({"ask", "read it"});
-  EXPECT_THAT(model.request(1).toolResult(), HasSubstr("Speak softly."));
-  EXPECT_THAT(model.request(2).toolResult(), HasSubstr("text of a"));
-  tarv.run({"ask", "--resume", "last", "again"});
-  EXPECT_THAT(model.request(4).toolResult(), HasSubstr("text of a"));
-  EXPECT_THAT(model.request(4).body, Not(HasSubstr("tarv restarted"))) << "no shell was left behind";
-  tarv.workspace.write("sub/AGENTS.md", "Shout.");
-  tarv.run({"ask", "--resume", "last", "again"});
-  EXPECT_THAT(model.request(6).toolResult(), HasSubstr("The rules below replace the earlier copy"));
-}
-
 TEST(Ask, ACutAnswerGoesOnWhereItStopped) {
   ScriptedModel model({say("One, t").finish("length"), say("wo.")});
   Tarv tarv;
@@ -287,13 +214,13 @@ TEST(Ask, ProvidersThatFailAreToldOfAndTriedAgain) {
       {{failure(404, R"({"error":{"message":"No such model."}})")},
        1,
        "",
-       "tarv ask: API request failed · HTTP 404 · No such model. Check the model, scripted, and the "
-       "connection's base_url.\n"},
+       "tarv ask: API request failed · HTTP 404 · No such model.\n"
+       "└ Check the model's name and the address of the connection.\n"},
       {{failure(200, R"({"error":"no such endpoint"})")},
        1,
        "",
-       "tarv ask: HTTP 200: The server sent application/json in place of a model's stream. Check the model, "
-       "scripted, and the connection's base_url.\n"},
+       "tarv ask: HTTP 200: The server sent application/json in place of a model's stream\n"
+       "└ Check the model's name and the address of the connection.\n"},
       {{failure(413, R"({"error":{"message":"too much"}})")},
        1,
        "",

@@ -13,6 +13,17 @@ std::string shell(std::vector<std::string> arguments) {
   return process::run(options)->output;
 }
 
+json::Value parsed(const std::string& line) {
+  auto value = json::parse(line);
+  EXPECT_TRUE(value) << line;
+  return value ? std::move(*value) : json::Value();
+}
+
+std::string text(const json::Value& object, std::string_view name) {
+  const std::string* member = json::stringMember(object, name);
+  return member ? *member : "(none)";
+}
+
 bool within(std::int64_t milliseconds, const std::function<bool()>& holds) {
   for (std::int64_t end = clock::monotonicMs() + milliseconds; clock::monotonicMs() < end;
        clock::sleepMs(20)) {

@@ -19,6 +19,10 @@ struct Ended {
 
 // Runs a line of shell commands; further arguments are $0, $1 ...
 std::string shell(std::vector<std::string> arguments);
+// A test fails on text that is no JSON.
+json::Value parsed(const std::string& text);
+// "(none)" without such a member.
+std::string text(const json::Value& object, std::string_view name);
 // Whether it comes true in time.
 bool within(std::int64_t milliseconds, const std::function<bool()>& holds);
 

@@ -110,7 +110,7 @@ std::string turn::adviceAfter(const ProviderFailure& failure) {
       return "Choose another model, or a key that may use this one.";
     case Kind::invalidRequest:
     case Kind::providerError:
-      return providers::statusCode(failure) == 404
+      return providers::statusCode(failure) == 404 || failure.status == 200  // a web page
                  ? "Check the model's name and the address of the connection."
                  : "Change your message, or choose another model.";
     default:

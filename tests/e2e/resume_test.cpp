@@ -1,0 +1,83 @@
+// tarv ask that goes on with a session.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "tests/e2e/tarv.h"
+
+namespace tarv::test {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+TEST(AskResume, GoesOnWithTheLastSession) {
+  ScriptedModel model({say("One."), say("Two."), say("Three."), say("Four.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  const json::Value first = parsed(tarv.run({"ask", "--json", "--model", "other", "first"}).output);
+  EXPECT_EQ(tarv.run({"ask", "--resume", "last", "second"}).output, "Two.\n");
+  EXPECT_THAT(model.request(1).body, HasSubstr("One."));
+  EXPECT_THAT(model.request(1).body, HasSubstr(R"("model":"other")"));
+
+  const std::string id = text(first, "session_id");
+  EXPECT_EQ(tarv.run({"ask", "--resume", id, "third"}).errors,
+            "working in " + tarv.workspace.path() + ", this session's folder\n");
+  EXPECT_THAT(model.request(2).body, HasSubstr("Two."));
+  EXPECT_EQ(tarv.run({"ask", "--no-save", "fourth"}).output, "Four.\n");
+  EXPECT_EQ(tarv.run({"ask", "--resume", "nothing", "fifth"}).status, 1);
+  EXPECT_THAT(tarv.run({"ask", "--resume", id, "--ultrafast", "sixth"}).errors, HasSubstr("--no-ultrafast"));
+}
+
+TEST(AskResume, ASessionKeepsTheModelThatWasChosenForIt) {
+  ScriptedModel model({});
+  model.otherwise(say("Well."));
+  Tarv tarv;
+  tarv.useModel(model);
+  const json::Object connection{
+      {"protocol", "openai-responses"}, {"base_url", model.url()}, {"auth", json::Object{{"type", "none"}}}};
+  tarv.set("providers", json::Object{{"scripted", connection}, {"second", connection}});
+  const auto modelOf = [&](const std::vector<std::string>& flags) {
+    std::vector<std::string> arguments{"ask", "--resume=last", "hi"};
+    arguments.insert(arguments.end(), flags.begin(), flags.end());
+    const Ended ended = tarv.run(arguments);
+    return text(model.requests().back().json, "model") + ended.errors;
+  };
+  tarv.run({"ask", "--model", "chosen", "hi"});
+  EXPECT_EQ(modelOf({"--provider", "scripted"}), "chosen");
+  tarv.environment["TARV_MODEL"] = "passing";
+  EXPECT_EQ(modelOf({"--provider", "second"}),
+            "passingtarv ask: note: --provider second is not kept for this session: no second model is set "
+            "outside TARV_MODEL\n");
+  EXPECT_EQ(modelOf({}), "chosen");
+
+  Tarv listed;
+  listed.useModel(model, Wire::gateway);
+  listed.run({"ask", "--model", "scripted", "hi"});
+  EXPECT_EQ(listed.run({"ask", "--resume=last", "--model", "typo", "hi"}).errors,
+            "tarv ask: note: --model typo is not kept for this session: gateway does not list it\n");
+  listed.run({"ask", "--resume=last", "hi"});
+  EXPECT_EQ(model.requests().back().header("ai-language-model-id"), "scripted");
+}
+
+// What the model has read it need not read again.
+TEST(AskResume, ALaterRunKnowsTheRulesOfTheFoldersBelow) {
+  const ModelAnswer read = call("read_file", R"({"path":"sub/a.txt"})");
+  ScriptedModel model({read, read, say("One."), read, say("Two."), read, say("Three.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  ASSERT_TRUE(fs::makeDir(tarv.workspace.folder(), "sub", 0700));
+  tarv.workspace.write("sub/AGENTS.md", "Speak softly.");
+  tarv.workspace.write("sub/a.txt", "text of a");
+  tarv.run({"ask", "read it"});
+  EXPECT_THAT(model.request(1).toolResult(), HasSubstr("Speak softly."));
+  EXPECT_THAT(model.request(2).toolResult(), HasSubstr("text of a"));
+  tarv.run({"ask", "--resume", "last", "again"});
+  EXPECT_THAT(model.request(4).toolResult(), HasSubstr("text of a"));
+  EXPECT_THAT(model.request(4).body, Not(HasSubstr("tarv restarted"))) << "no shell was left behind";
+  tarv.workspace.write("sub/AGENTS.md", "Shout.");
+  tarv.run({"ask", "--resume", "last", "again"});
+  EXPECT_THAT(model.request(6).toolResult(), HasSubstr("The rules below replace the earlier copy"));
+}
+
+}  // namespace
+}  // namespace tarv::test
