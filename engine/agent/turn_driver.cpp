@@ -61,6 +61,7 @@ Result<TurnDriver::MaybeEnding> TurnDriver::runStep() {
   RequestTuning tuning;
   cuts_.tune(tuning);
   tuning.continuesText = !carriedText_.empty();
+  tuning.instruction = std::exchange(instruction_, {});
   ModelAnswer answer = TRY(model_.ask(tuning));
   if (auto* ending = std::get_if<Ending>(&answer)) return std::move(*ending);
 
@@ -87,8 +88,30 @@ Result<TurnDriver::MaybeEnding> TurnDriver::beginStep() {
   TakenSteering taken = TRY(turn::takeSteering(turn_, SteeringBoundary::model));
   if (taken.decision == SteeringDecision::handoff)
     return Ending{.reason = "steering_handoff", .end = TurnEnd::interrupted};
-  if (taken.decision == SteeringDecision::continueTurn) turn::addSteering(turn_, std::move(taken));
-  return std::nullopt;
+  const bool steered = taken.decision == SteeringDecision::continueTurn;
+  if (steered) turn::addSteering(turn_, std::move(taken));
+  return takeUpInterrupted(steered);
+}
+
+// What the user says now counts more than what was left undone.
+TurnDriver::MaybeEnding TurnDriver::takeUpInterrupted(bool steered) {
+  const RecoveryCheckpoint* before = std::exchange(turn_.interrupted, nullptr);
+  if (!before || steered) return std::nullopt;
+  const bool answered = before->action == RecoveryAction::deliveringResponse &&
+                        before->toolState == RecoveryToolState::none && !isBlank(before->assistant);
+  if (!answered) {
+    if (before->cause != RecoveryCause::requestLimitReached)
+      instruction_ = turn::instructionAfter(before->toolState);
+    return std::nullopt;
+  }
+  log::event(turn_.trace(), "agent", "recovery_delivered_saved_response", "bytes={}",
+             before->assistant.size());
+  if (turn_.host.assistantOutput) {
+    turn_.host.assistantOutput({.kind = AssistantOutput::Kind::started});
+    turn_.host.assistantOutput({.kind = AssistantOutput::Kind::savedReply, .text = before->assistant});
+  }
+  turn::breakAnswer(turn_);
+  return Ending{.reason = "recovered_assistant", .answer = before->assistant};
 }
 
 Result<TurnDriver::MaybeEnding> TurnDriver::runTools(ModelReply reply, std::string promptAfterwards) {

@@ -18,6 +18,7 @@ class TurnDriver {
   using MaybeEnding = std::optional<Ending>;  // nothing: the turn goes on
 
   Result<MaybeEnding> beginStep();
+  MaybeEnding takeUpInterrupted(bool steered);
   Result<MaybeEnding> runStep();
   Result<MaybeEnding> runTools(ModelReply reply, std::string promptAfterwards = {});
   Result<MaybeEnding> takeFinalAnswer(ModelReply reply);
@@ -33,8 +34,9 @@ class TurnDriver {
   ToolRunner tools_;
   CutRecovery cuts_;
 
-  std::string carriedText_;   // of cut answers that the next one goes on from
-  unsigned silentSteps_ = 0;  // tool steps in a row that said nothing to the user
+  std::string_view instruction_;  // on a call that was open before a restart
+  std::string carriedText_;       // of cut answers that the next one goes on from
+  unsigned silentSteps_ = 0;      // tool steps in a row that said nothing to the user
   bool askedForSummary_ = false;
   bool nudged_ = false;  // the last reply was empty, and the model was told
 };

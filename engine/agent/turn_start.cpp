@@ -10,6 +10,7 @@
 #include "engine/agent/tool_history.h"
 #include "engine/agent/turn_driver.h"
 #include "engine/base/clock.h"
+#include "engine/base/digest.h"
 #include "engine/base/env.h"
 #include "engine/base/text.h"
 #include "engine/compaction/request_history.h"
@@ -59,6 +60,16 @@ std::string unknownImagesText(const TurnOptions& options) {
   return text;
 }
 
+ModelAuthority authorityOf(const TurnState& turn) {
+  ModelAuthority authority{.model = turn.options.model};
+  if (!turn.credential) return authority;
+  authority.credential = turn.credential->kind;
+  const std::string account =
+      turn.credential->accountId.value_or("") + '\0' + turn.credential->teamId.value_or("");
+  if (account.size() > 1) authority.credentialIdentity = digest::sha256(account);
+  return authority;
+}
+
 // A turn before its first step.
 class TurnStart {
  public:
@@ -67,6 +78,7 @@ class TurnStart {
   // LATER: hooks, skills and compacted sessions add their texts here.
   Result<> run() {
     TRY(checkImages());
+    TRY(checkAuthority());
     if (turn_.host.storeImages && !request_.prompt.images.empty())
       TRY(turn_.host.storeImages(request_.prompt));
     readPrompt();
@@ -75,7 +87,7 @@ class TurnStart {
     TRY(addContext());
     turn_.record.turnId = request_.id;
     turn_.record.user = std::move(request_.prompt);
-    turn_.record.authority.model = turn_.options.model;
+    turn_.record.authority = authorityOf(turn_);
     turn_.record.turn.effort = turn_.options.effort;
     // What the user has asked is on the disk before anybody answers.
     return turn_.host.saveStep ? turn_.host.saveStep(turn_.record) : Result<>();
@@ -89,6 +101,16 @@ class TurnStart {
       if (!seen.insert(image.id).second) return fail(Error::DuplicateImageId);
     }
     return {};
+  }
+
+  // What a provider wants back of its own answers holds only under the login that they were made for.
+  Result<> checkAuthority() const {
+    const RecoveryCheckpoint* before = turn_.interrupted;
+    const bool bound = before && std::ranges::any_of(before->turn.steps, [](const ModelStep& step) {
+                         return static_cast<bool>(step.replay);
+                       });
+    return bound && before->authority != authorityOf(turn_) ? fail(Error::RecoveryCredentialAuthorityChanged)
+                                                            : Result<>();
   }
 
   void readPrompt() {
@@ -260,6 +282,7 @@ TurnResult agent::startTurn(TurnHost& host, const TurnOptions& options, TurnRequ
                  .signals = request.signals,
                  .memory = memory,
                  .capabilities = std::move(capabilities),
+                 .interrupted = request.interrupted,
                  .openRetries = request.retries,
                  .inputLimit = turnInputLimit(),
                  .context = ContextUpdates(request.history),

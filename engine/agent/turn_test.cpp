@@ -1,96 +1,16 @@
 // Whole turns against a scripted model.
-#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include "engine/agent/subagents/worker.h"
-#include "engine/agent/turn/turn_host.h"
-#include "engine/agent/turn_start.h"
+#include "engine/agent/testing.h"
 #include "engine/base/test_folder.h"
-#include "engine/providers/configured_backend.h"
-#include "engine/providers/gateway_backend.h"
 #include "engine/sessions/session.h"
-#include "tests/support/scripted_model.h"
 
 namespace tarv {
 namespace {
 
 using test::ScriptedModel;
-
-// A run with one tool, "note", that answers with what it was given.
-struct TestRun {
-  explicit TestRun(const ScriptedModel& model, Protocol protocol = Protocol::openaiResponses) {
-    ConfiguredProvider connection;
-    connection.name = "local";
-    connection.baseUrl = model.url();
-    connection.protocol = protocol;
-    provider = providers::configuredBackend(connection, nullptr);
-    options.provider = provider.get();
-    options.model = {provider->provider(), "scripted"};
-    options.credential = Credential{.kind = CredentialKind::configured};
-    options.instructions = {"Be brief."};
-    options.retryBudgetMs = 5000;
-
-    host.tools = tools;
-    host.assistantOutput = [this](const AssistantOutput& output) {
-      if (output.kind != AssistantOutput::Kind::rendered) shown += output.text;
-    };
-    host.showRecovery = [this](const ModelRecovery& recovery) {
-      if (!recovery.message.empty()) notices.push_back(recovery.message);
-    };
-    host.executeTool = [this](const ToolCall& call, const ToolPermit&) -> Result<ToolRunResult> {
-      if (duringTool) TRY(duringTool());
-      return ToolRunResult{.output = ToolOutput::success("noted " + call.arguments)};
-    };
-    host.takeSteering = [this](SteeringBoundary boundary) -> Result<TakenSteering> {
-      const auto said = steering.extract(boundary);
-      if (!said) return TakenSteering{};
-      return TakenSteering{SteeringDecision::continueTurn, {{.text = said.mapped()}}, {}};
-    };
-    host.commitTurn = [this](const ConversationFrame& frame) -> Result<> {
-      history.push_back(frame);
-      return {};
-    };
-    host.turnFinished = [this](std::uint64_t, TurnEnd, std::optional<StopReason>) -> Result<> {
-      ++finished;
-      return {};
-    };
-  }
-
-  // Goes through the maker's gateway instead.
-  void useGateway(const ScriptedModel& model) {
-    setenv("TARV_TEST_GATEWAY_CHAT_URL", (model.url() + "/v4/ai/language-model").c_str(), 1);
-    provider = gateway::makeBackend();
-    options.provider = provider.get();
-    options.model = {provider->provider(), "maker/scripted"};
-    options.credential = Credential{.kind = CredentialKind::tarvLogin, .secret = SecretString("old")};
-  }
-
-  TurnResult ask(std::string prompt) {
-    shown.clear();
-    const std::vector<ConversationFrame> before = history;
-    TurnResult result = agent::startTurn(host, options,
-                                         {.prompt = {.text = std::move(prompt)},
-                                          .history = before,
-                                          .cancel = cancel ? cancel->token() : CancelToken()});
-    EXPECT_EQ(finished, static_cast<int>(history.size())) << "each turn is finished once";
-    return result;
-  }
-
-  static constexpr ToolText noteText{.name = "note", .description = "Notes"};
-  static constexpr std::array tools{ToolDef{.text = &noteText}};
-
-  std::unique_ptr<ProviderBackend> provider;
-  TurnOptions options;
-  TurnHost host;
-  std::optional<CancelSource> cancel;
-  std::function<Result<>()> duringTool;
-  std::map<SteeringBoundary, std::string> steering;  // what the user says at the next one
-
-  std::string shown;
-  std::vector<std::string> notices;
-  std::vector<ConversationFrame> history;
-  int finished = 0;
-};
+using test::TestRun;
 
 TEST(Turn, RunsToolsUntilTheModelAnswers) {
   ScriptedModel model({test::say("Let me see. ").call("note", R"({"a":1})").call("note", R"({"b":2})"),
@@ -107,138 +27,6 @@ TEST(Turn, RunsToolsUntilTheModelAnswers) {
   EXPECT_EQ(run.ask("Thanks.").answer, "You're welcome.");  // and the model reads the whole first turn again
   EXPECT_EQ(model.request(2).toolResults().size(), 2u);
   EXPECT_TRUE(model.request(2).body.contains("All done."));
-}
-
-TEST(Turn, TriesAgainWhereThatHelps) {
-  const std::pair<test::ModelAnswer, const char*> failures[] = {
-      {test::failure(429, R"({"error":{"message":"Slow down"}})"), "Rate limited · retrying in 1s (try 2)"},
-      {test::failure(500, "{}"), "Gateway error · retrying in 1s (try 2)"},
-      {test::say("Half an ans").cut(), "Connection lost · retrying in 1s (try 2)"},
-  };
-  for (const auto& [failure, notice] : failures) {
-    ScriptedModel model({failure, test::say("Whole.")});
-    TestRun run(model);
-    EXPECT_EQ(run.ask("Go.").answer, "Whole.") << notice;
-    ASSERT_FALSE(run.notices.empty());
-    EXPECT_EQ(run.notices.front(), notice);
-  }
-}
-
-// A proxy that loses its provider ends the stream in good order, and too early.
-TEST(Turn, TriesAgainWhenAnAnswerJustStops) {
-  for (const Protocol protocol : {Protocol::openaiResponses, Protocol::openaiChatCompletions}) {
-    ScriptedModel model({test::say("Half an ans").raw("data: [DONE]\n\n"), test::say("Whole.")});
-    TestRun run(model, protocol);
-    EXPECT_EQ(run.ask("Go.").answer, "Whole.");
-    ASSERT_FALSE(run.notices.empty());
-    EXPECT_EQ(run.notices.front(), "Connection lost · retrying in 1s (try 2)");
-  }
-}
-
-TEST(Turn, ABlockedAnswerIsAskedForAgainAtOnce) {
-  for (const Protocol protocol : {Protocol::openaiResponses, Protocol::openaiChatCompletions}) {
-    ScriptedModel model({});
-    model.otherwise(test::say("").finish("content_filter"));
-    TestRun run(model, protocol);
-    const TurnResult result = run.ask("Go.");
-    EXPECT_EQ(result.reason, "content_filter");
-    EXPECT_TRUE(result.message.contains("Rephrase your message")) << result.message;
-    EXPECT_EQ(model.requests().size(), 4u);
-  }
-}
-
-TEST(Turn, EndsWithASentenceWhereNothingHelps) {
-  struct Case {
-    test::ModelAnswer answer;
-    std::string reason, message;
-  };
-  const Case cases[] = {
-      {test::failure(400, R"({"error":{"message":"No such model"}})"), "http_error", "No such model"},
-      {test::failure(401, R"({"error":{"message":"Bad key"}})"), "http_error",
-       "API access denied · HTTP 401"},
-      {test::failure(429, R"({"error":{"code":"insufficient_quota"}})"), "http_error", "insufficient_quota"},
-      {test::failure(400, R"({"error":{"message":"Your prompt is too long."}})"), "http_error",
-       "\n└ Start a new session"},
-      {test::failure(413, R"({"error":{"message":"Too long"}})"), "http_error",
-       "API request failed · HTTP 413 · Too long\n"},
-      {test::say("Hm").raw("data: {\"type\":\"response.completed\",\"response\":7}\n\n"), "provider_error",
-       "The provider's answer could not be used: "},
-  };
-  for (const Case& one : cases) {
-    ScriptedModel model({});
-    model.otherwise(one.answer);
-    TestRun run(model);
-    const TurnResult result = run.ask("Go.");
-    EXPECT_EQ(result.end, TurnEnd::failed);
-    EXPECT_EQ(result.reason, one.reason);
-    EXPECT_TRUE(result.message.contains(one.message)) << result.message;
-    EXPECT_TRUE(run.shown.contains(one.message));
-  }
-}
-
-TEST(Turn, RenewsAnExpiredSignInOnce) {
-  ScriptedModel model({test::failure(401, "{}"), test::say("Hello.")});
-  TestRun run(model);
-  run.useGateway(model);
-  run.host.refreshCredential = [](CredentialKind kind,
-                                  CredentialRefresh mode) -> Result<std::optional<Credential>> {
-    if (mode != CredentialRefresh::force) return std::nullopt;
-    return Credential{.kind = kind, .secret = SecretString("new")};
-  };
-  EXPECT_EQ(run.ask("Go.").answer, "Hello.");
-  EXPECT_TRUE(run.notices.empty());
-}
-
-TEST(Turn, GoesOnFromACutAnswer) {
-  ScriptedModel model({test::say("One, two, ").finish("length"), test::say("three.")});
-  TestRun run(model);
-  const TurnResult result = run.ask("Count.");
-  EXPECT_EQ(result.answer, "One, two, three.");
-  EXPECT_TRUE(model.request(1).body.contains("Continue exactly where it stopped"));
-
-  ScriptedModel busy(
-      {test::say("Let me").finish("length"), test::say(" see.").call("note", "{}"), test::say("")});
-  TestRun third(busy);
-  EXPECT_EQ(third.ask("Look.").answer, "Done.") << "what was said before the tools is no part of the answer";
-  EXPECT_EQ(third.shown.substr(third.shown.size() - 5), "Done.");
-
-  ScriptedModel endless({});
-  endless.otherwise(test::say("Again. ").finish("length"));
-  TestRun other(endless);
-  const TurnResult stopped = other.ask("Go on for ever.");
-  EXPECT_EQ(stopped.reason, "provider_length");
-  EXPECT_EQ(endless.requests().size(), 3u);
-  EXPECT_TRUE(stopped.message.contains("3 times in a row")) << stopped.message;
-}
-
-// The call that streamed in last is never run: its arguments may be cut, however whole they look.
-TEST(Turn, RunsTheWholeCallsOfACutAnswer) {
-  for (const bool gateway : {false, true}) {  // which tells each call twice
-    ScriptedModel model(
-        {test::call("note", R"({"a":1})").call("note", R"({"b":2})").finish("length"), test::say("Ok.")});
-    TestRun run(model);
-    if (gateway) run.useGateway(model);
-    EXPECT_EQ(run.ask("Go.").answer, "Ok.");
-    EXPECT_EQ(model.request(1).toolResults(), std::vector<std::string>{R"(noted {"a":1})"});
-    EXPECT_TRUE(model.request(1).body.contains("The call to note after them was cut off"));
-  }
-}
-
-// Some servers number the calls of each answer from 0.
-TEST(Turn, RunsNewCallsUnderOldIds) {
-  const auto call = [](std::string_view arguments) {
-    constexpr std::string_view chunk =
-        R"(data: {{"choices":[{{"index":0,"delta":{{"tool_calls":[{{"index":0,"id":"call_0",)"
-        R"("type":"function","function":{{"name":"note","arguments":"{}"}}}}]}},"finish_reason":"tool_calls"}}]}})";
-    return test::ModelAnswer().raw(fmt::format(chunk, arguments) + "\n\ndata: [DONE]\n\n");
-  };
-  const std::string test = R"({\"run\":1})", edit = R"({\"edit\":1})";
-  ScriptedModel model({call(test), call(edit), call(test), call(test), test::say("It passes.")});
-  TestRun run(model, Protocol::openaiChatCompletions);
-  const TurnResult result = run.ask("Mend it.");
-  EXPECT_EQ(result.answer, "It passes.")
-      << result.reason << ": " << result.message << (result.error ? errorName(*result.error) : "");
-  EXPECT_EQ(model.requests().back().toolResults().size(), 4u);
 }
 
 TEST(Turn, HearsTheUserWhileItRuns) {
@@ -330,58 +118,6 @@ TEST(Turn, LeavesAConversationThatProvidersTake) {
   EXPECT_EQ(run.ask("Hello?").answer, "Hi.");
 }
 
-TEST(Turn, GetsOverAnImageThatTheProviderCannotTake) {
-  // A PNG of one pixel.
-  const std::string pixel =
-      "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg==";
-  for (const bool sees : {true, false}) {
-    ScriptedModel model({test::call("note", "{}")});
-    if (sees) model.add(test::failure(400, R"({"error":{"message":"Could not process image"}})"));
-    model.otherwise(test::say("I see."));
-    TestRun run(model);
-    run.host.modelInfo = [&](std::string_view, bool) -> Result<ModelCapabilities> {
-      return ModelCapabilities{.images = sees ? ImageSupport::native : ImageSupport::nonNative};
-    };
-    run.host.executeTool = [&](const ToolCall&, const ToolPermit&) -> Result<ToolRunResult> {
-      ToolRunResult result{.output = ToolOutput::success("a picture")};
-      result.output.images = {{.base64 = pixel, .mediaType = "image/png"}};
-      return result;
-    };
-    EXPECT_EQ(run.ask("Look at it.").answer, "I see.");
-    const auto requests = model.requests();
-    EXPECT_EQ(requests[1].body.contains(pixel), sees);
-    EXPECT_FALSE(requests.back().body.contains(pixel));
-    EXPECT_EQ(requests.back().body.contains("1 image from this result not sent"), sees);
-    EXPECT_EQ(requests.back().body.contains("does not accept inline images"), !sees);
-  }
-}
-
-TEST(Turn, WaitsForTheListOfModelsOnlyWhereItDecides) {
-  struct Case {
-    std::string effort;
-    bool fast, waits;
-  };
-  for (const Case& one : {Case{"", false, false}, Case{"high", false, true}, Case{"", true, true}}) {
-    ScriptedModel model({test::call("note", "{}"), test::say("Done.")});
-    TestRun run(model);
-    run.options.effort.name = one.effort;
-    run.options.fast = one.fast;
-    bool waited = false, listed = false;
-    run.host.modelInfo = [&](std::string_view, bool wait) -> Result<ModelCapabilities> {
-      waited |= wait;
-      return listed || wait ? ModelCapabilities{.maxOutputTokens = 7000} : ModelCapabilities();
-    };
-    run.duringTool = [&]() -> Result<> {
-      listed = true;
-      return {};
-    };
-    EXPECT_EQ(run.ask("Look.").answer, "Done.");
-    EXPECT_EQ(waited, one.waits);
-    EXPECT_EQ(model.request(0).body.contains("7000"), one.waits);
-    EXPECT_TRUE(model.request(1).body.contains("7000")) << "what has become known since is used";
-  }
-}
-
 TEST(Turn, KeepsToItsStepsAndItsAnswers) {
   ScriptedModel model({});
   model.otherwise(test::call("note", "{}"));
@@ -397,16 +133,6 @@ TEST(Turn, KeepsToItsStepsAndItsAnswers) {
   TestRun other(silent);
   EXPECT_EQ(other.ask("Go.").answer, "I took notes.");
   EXPECT_TRUE(silent.request(3).body.contains("Summarize what you just did."));
-}
-
-TEST(Turn, AnEmptyAnswerIsNoWorkDone) {
-  ScriptedModel model({test::say(""), test::say("Here I am."), test::say(""), test::say("")});
-  TestRun run(model);
-  EXPECT_EQ(run.ask("Look.").answer, "Here I am.");
-  EXPECT_TRUE(model.request(1).body.contains("Your last reply had no text and no tool call."));
-  const TurnResult result = run.ask("Look again.");
-  EXPECT_EQ(result.reason, "empty_reply");
-  EXPECT_TRUE(result.message.contains("stopped without a reply")) << result.message;
 }
 
 TEST(Turn, TellsTheModelWhatHasChangedAroundIt) {
@@ -432,19 +158,6 @@ TEST(Turn, TellsTheModelWhatHasChangedAroundIt) {
     EXPECT_EQ(count(request, "<tarv-context-update>"), 1u);
     EXPECT_EQ(count(request, "branch other"), 1u);
   }
-}
-
-TEST(Turn, AnswersInTheLanguageOfThePrompt) {
-  ScriptedModel model({test::say("Это ответ на другом языке."), test::say("This is the answer.")});
-  TestRun run(model);
-  EXPECT_EQ(run.ask("What should you do with this file?").answer, "This is the answer.");
-  EXPECT_EQ(run.shown, "This is the answer.");
-  EXPECT_TRUE(model.request(1).body.contains("The previous candidate used a different language"));
-
-  ScriptedModel local({test::say("Это ответ на другом языке.")});
-  TestRun other(local);
-  other.options.instructions = {"Отвечай коротко и по делу."};
-  EXPECT_EQ(other.ask("What should you do with this file?").answer, "Это ответ на другом языке.");
 }
 
 TEST(Turn, GreetsWithoutTools) {
@@ -479,6 +192,38 @@ TEST(Turn, GoesOnAfterACrash) {
   EXPECT_TRUE(body.contains("A tool that was running may have partly run."));
   EXPECT_TRUE(body.contains("tarv restarted since this session was last active"));
   EXPECT_FALSE(body.contains("turn_aborted"));
+}
+
+TEST(Turn, TakesUpWhatAClientKnowsOfItsEnd) {
+  struct Case {
+    RecoveryAction action;
+    RecoveryToolState tool;
+    std::string saved, answer, told;
+  };
+  using Tool = RecoveryToolState;
+  const Case cases[] = {
+      {RecoveryAction::deliveringResponse, Tool::none, "It is 42.", "It is 42.", ""},
+      {RecoveryAction::deliveringResponse, Tool::none, " \n", "Finished.", ""},
+      {RecoveryAction::deliveringResponse, Tool::uncertain, "It is 42.", "Finished.",
+       "Reconcile the available"},
+      {RecoveryAction::continuingAfterTool, Tool::confirmed, "", "Finished.", "Continue from the confirmed"},
+  };
+  for (const Case& one : cases) {
+    ScriptedModel model({test::failure(500, "{}"), test::say("Finished.")});
+    TestRun run(model);
+    const std::vector<ConversationFrame> history{
+        InterruptedTurn{.user = {.text = "What is it?"}, .failed = true}};
+    const RecoveryCheckpoint before{.assistant = one.saved, .action = one.action, .toolState = one.tool};
+    const TurnResult result =
+        agent::startTurn(run.host, run.options, {.history = history, .resume = true, .interrupted = &before});
+    EXPECT_EQ(result.answer, one.answer);
+    EXPECT_EQ(run.shown, one.answer);
+    if (one.answer == one.saved) {
+      EXPECT_TRUE(model.requests().empty());
+    } else {
+      EXPECT_TRUE(model.request(1).body.contains(one.told)) << "also when it has to be asked again";
+    }
+  }
 }
 
 // What the next run reads is what this one has done, also when it was stopped between two tools.

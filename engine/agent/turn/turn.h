@@ -67,6 +67,9 @@ struct TurnRequest {
 
   // Goes on with the last turn of the history, which a crash or a closed window cut off. The prompt is empty.
   bool resume = false;
+  // What the client's own journal knows of that turn: an answer that nobody has seen, a call that may have
+  // run.
+  const RecoveryCheckpoint* interrupted = nullptr;
   std::optional<RetryStatusSnapshot> retries;  // of the model call that was open then
   std::uint8_t crashes = 0;                    // that this turn has caused; the third is its last
   bool restarted = false;                      // tarv has stopped since the session's last turn

@@ -18,11 +18,12 @@ struct TurnState {
   ProviderMemory& memory;
 
   // Set when the turn starts.
-  ModelCapabilities capabilities;                  // of the model
-  std::optional<text::Script> language;            // in which the answer must be written
-  bool greeting = false;                           // the prompt asks for nothing
-  std::optional<RetryStatusSnapshot> openRetries;  // of a model call from before a restart
-  std::uint64_t inputLimit = 0;                    // tokens of all requests together; 0: none
+  ModelCapabilities capabilities;                   // of the model
+  std::optional<text::Script> language;             // in which the answer must be written
+  bool greeting = false;                            // the prompt asks for nothing
+  const RecoveryCheckpoint* interrupted = nullptr;  // TurnRequest::interrupted, until the first request
+  std::optional<RetryStatusSnapshot> openRetries;   // of a model call from before a restart
+  std::uint64_t inputLimit = 0;                     // tokens of all requests together; 0: none
   std::vector<ModelMessage> instructions;
   ContextUpdates context;
 
