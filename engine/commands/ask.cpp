@@ -2,11 +2,13 @@
 
 #include <fmt/format.h>
 
+#include "engine/base/display_text.h"
 #include "engine/base/env.h"
 #include "engine/base/error_text.h"
 #include "engine/base/paths.h"
 #include "engine/commands/ask_run.h"
 #include "engine/config/provider_errors.h"
+#include "engine/config/workspace_dirs.h"
 #include "native/interrupts.h"
 #include "native/terminal.h"
 
@@ -30,8 +32,19 @@ Result<int> reportMistake(const CommandCall& call, const ask::Mistake& mistake) 
   return mistake.status;
 }
 
+// The --add-dir that can't be had, and why.
+std::optional<std::string> folderFailure(Error error, const GlobalFlags& flags) {
+  const auto here = paths::realPath(".");
+  for (const std::string& folder : flags.addDirs) {
+    const auto found = workspaceDirs::resolveExisting(here.value_or("/"), folder);
+    if (!found && found.error() == error)
+      return fmt::format("--add-dir {}: {}", terminal::sanitized(folder), errorMessage(error));
+  }
+  return {};
+}
+
 // The sentence of `tarv ask` for a run that could not begin; nothing where the command line words the error.
-std::optional<std::string> failureText(Error error, const AskOptions& options) {
+std::optional<std::string> failureText(Error error, const AskOptions& options, const GlobalFlags& flags) {
   switch (error) {
     case Error::OneOffSessionNotResumable:
       return "subagent child sessions cannot be resumed directly; message the named agent from its parent "
@@ -44,6 +57,11 @@ std::optional<std::string> failureText(Error error, const AskOptions& options) {
     case Error::FileNotFound:
       if (paths::realPath(".")) return {};
       return "the folder that you are in no longer exists; change to another one";
+    case Error::InvalidPath:
+    case Error::PathNotFound:
+    case Error::NotDirectory:
+    case Error::PrimaryDirectory:
+      return folderFailure(error, flags);
     case Error::CodexModelNotSelected:
     case Error::GrokModelNotSelected:
       return providers::runFailureText(Error::AgentStreamProviderUnavailable);  // a model would not help yet
@@ -59,12 +77,13 @@ bool isLostOutput(Error error) {
 
 // For an error that the run has not told of itself. Where there are no words for it, it is handed on to the
 // command line.
-Result<> report(Error error, const AskOptions& options, AskOutput& output, AskResult& result) {
+Result<> report(Error error, const AskOptions& options, const GlobalFlags& flags, AskOutput& output,
+                AskResult& result) {
   if (isLostOutput(error)) return fail(error);
   result.exitCode = commands::failed;
   if (!result.error.empty()) return {};
   result.error = errorName(error);
-  const auto text = failureText(error, options);
+  const auto text = failureText(error, options, flags);
   if (!text && options.format == AskFormat::text) return fail(error);
   output.failure(text ? *text : errorMessage(error));
   return {};
@@ -83,7 +102,7 @@ Result<int> runToEnd(const AskOptions& options, const GlobalFlags& flags, AskOut
   if (signal) {
     result.exitCode = 128 + signal;
   } else if (!done) {
-    TRY(report(done.error(), options, output, result));
+    TRY(report(done.error(), options, flags, output, result));
   }
   return signal;
 }

@@ -148,6 +148,8 @@ TEST(Ask, WithoutASignInItSaysWhatToDo) {
 
 TEST(Ask, AFolderThatIsGoneIsNamed) {
   const Tarv tarv;
+  EXPECT_EQ(tarv.run({"--add-dir", "/none", "ask", "hi"}).errors,
+            "tarv ask: --add-dir /none: path not found\n");
   EXPECT_EQ(shell({"cd \"$0\" && rmdir \"$0\" && HOME=$1 \"$2\" ask hi 2>&1", tarv.workspace.path(),
                    tarv.home.path(), Tarv::program()}),
             "tarv ask: the folder that you are in no longer exists; change to another one\n");
