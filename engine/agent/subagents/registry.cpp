@@ -114,8 +114,8 @@ Result<bool> AgentRegistry::allAwaitApproval() const {
   const auto treeLock = tree_->lockTree();
   const sessions::SessionTree tree = TRY(tree_->snapshot());
   return std::ranges::all_of(pending_, [&](const std::string& id) {
-    const auto node = std::ranges::find(tree.nodes, id, &sessions::SessionTreeNode::id);
-    return node != tree.nodes.end() && node->phase == ChildPhase::awaitingApproval;
+    const sessions::SessionTreeNode* node = tree.find(id);
+    return node && node->phase == ChildPhase::awaitingApproval;
   });
 }
 
