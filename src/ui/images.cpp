@@ -10,6 +10,7 @@ namespace {
 constexpr std::size_t most_bytes = 32 << 20;  // kept of pictures that don't show now
 constexpr std::size_t most_files = 4096;      // whose sizes are remembered
 constexpr std::size_t most_reading = 3;       // at a time
+constexpr double settle_ms = 120;  // a picture that grows with its window is read once it stands still
 }  // namespace
 
 std::optional<PixelSize> ImageStore::size(const std::string& path) {
@@ -35,14 +36,16 @@ ImageStore::Found ImageStore::find(const std::string& path, Size box, Fit fit, c
     other = version.picture;
   }
   if (contains(reading_, path)) return {other};
-  std::erase_if(waiting_, [&](const Request& r) { return r.path == path && r.window == &window; });
-  waiting_.push_back({path, box, fit, file.changed, &window, window.frame()});
-  if (!std::exchange(starting_, true)) {
-    app_.executor().post([this] {
-      starting_ = false;
-      start_next();
-    });
+  const auto asked =
+      std::ranges::find_if(waiting_, [&](const Request& r) { return r.path == path && r.window == &window; });
+  if (asked != waiting_.end() && asked->box == box && asked->fit == fit) {
+    asked->frame = window.frame();
+    return {other};
   }
+  if (asked != waiting_.end()) waiting_.erase(asked);
+  const double wait = other ? settle_ms : 0;
+  waiting_.push_back({path, box, fit, file.changed, &window, window.frame(), app_.now() + wait});
+  app_.executor().after(wait, [this] { start_next(); });
   return {other};
 }
 
@@ -51,9 +54,11 @@ void ImageStore::start_next() {
   std::erase_if(waiting_, [&](const Request& r) {
     return !contains(app_.windows(), r.window) || r.window->frame() != r.frame;
   });
-  while (reading_.size() < most_reading && !waiting_.empty()) {
-    Request next = std::move(waiting_.front());
-    waiting_.erase(waiting_.begin());
+  while (reading_.size() < most_reading) {
+    const auto due = std::ranges::find_if(waiting_, [&](const Request& r) { return r.due <= app_.now(); });
+    if (due == waiting_.end()) return;
+    Request next = std::move(*due);
+    waiting_.erase(due);
     if (contains(reading_, next.path)) continue;
     reading_.push_back(next.path);
     app_.executor().in_background(

@@ -68,6 +68,7 @@ class ImageStore {
     std::int64_t changed;
     const Window* window;
     std::uint64_t frame;
+    double due;  // ms
   };
   void start_next();
   void finish(const Request& request, Picture picture);
@@ -78,7 +79,6 @@ class ImageStore {
   std::vector<Request> waiting_;
   std::vector<std::string> reading_;
   std::uint64_t clock_ = 0;
-  bool starting_ = false;
 };
 
 }  // namespace tarv::ui

@@ -96,7 +96,20 @@ TEST_F(ImagesTest, AChangedFileIsReadAnewAndTheOldPictureStaysUntilThen) {
   (void)test.window->draw();
   EXPECT_TRUE(std::holds_alternative<ImageShape>(test.window->scene().primitives.at(0).shape));
   EXPECT_EQ(reader->reads.size(), 1U);
-  test.draw();
+  test.advance(200);
+  EXPECT_EQ(reader->reads.size(), 2U);
+}
+
+TEST_F(ImagesTest, APictureThatGrowsIsReadAgainOnceItStandsStill) {
+  const std::string path = file("a");
+  test.show([&](Window&) { return Box("photo").full_size().child(Image(path).full_size()); }, 100, 100);
+  for (float size = 100; size < 300; size += 10) {
+    test.window->resized({size, size});
+    test.advance(16);
+    EXPECT_EQ(shown("photo")->image->width, 100);
+  }
+  test.advance(200);
+  EXPECT_EQ(shown("photo")->image->width, 290);
   EXPECT_EQ(reader->reads.size(), 2U);
 }
 

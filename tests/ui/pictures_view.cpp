@@ -75,7 +75,8 @@ Element labelled(Element shown, const char* label, const App& app) {
 }  // namespace
 
 void write_samples(TextSystem& text, const std::string& assets, const std::string& folder) {
-  std::filesystem::create_directory_symlink(assets + "/icons", folder + "/icons");
+  for (const char* name : {"/icon", "/icons"})
+    std::filesystem::create_directory_symlink(assets + name, folder + name);
   Surface surface(text, assets);
   Scene scene;
   Painter painter(scene);
@@ -112,6 +113,14 @@ Entity<PicturesView> PicturesView::create(App& app, std::string folder) {
   return app.create<PicturesView>([&](Context<PicturesView>& cx) {
     PicturesView out;
     out.folder_ = std::move(folder);
+    for (const std::string group : {"", "providers/", "brands/"}) {
+      const auto icons = fs::openDir(fs::here, out.folder_ + "/icons/" + group);
+      const auto files = fs::list(icons.value()).value();
+      for (const auto& file : files) {
+        if (file.name.ends_with(".svg"))
+          out.icons_.push_back(group + file.name.substr(0, file.name.size() - 4));
+      }
+    }
     const std::string head = "<svg xmlns='http://www.w3.org/2000/svg' viewBox='0 0 120 80'>";
     const std::string defs =
         "<defs><linearGradient id='g'><stop stop-color='#fb5486'/><stop offset='1' stop-color='#58a6ff'/>"
@@ -218,13 +227,22 @@ Element PicturesView::characters(Window& window) {
   return out;
 }
 
+Element PicturesView::icons(const App& app) const {
+  const Theme& theme = app.global<Theme>();
+  Element out = card("Icons", app).fill_rest();
+  Box all;
+  all.row().wrap().gap(8);
+  for (const std::string& name : icons_) all.child(icon(name, 18, theme.text_2));
+  return out.child(Box().fill_rest().scroll_y().child(all));
+}
+
 Element PicturesView::render(Window& window, Context<PicturesView>& cx) {
   const Theme& theme = window.app().global<Theme>();
   Box page;
   page.row().full_size().fill(theme.bg).color(theme.text).gap(16).padding(16);
   page.child(Box().fill_rest().child(photos(folder_, cx)));
   page.child(Box().fill_rest().child(files(cx)));
-  return page.child(Box().fill_rest().gap(16).child(drawings(cx)).child(characters(window)));
+  return page.child(Box().fill_rest().gap(16).child(drawings(cx)).child(characters(window)).child(icons(cx)));
 }
 
 }  // namespace tarv::ui

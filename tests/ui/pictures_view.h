@@ -23,8 +23,10 @@ class PicturesView {
   Element files(const App& app) const;
   Element drawings(const App& app) const;
   static Element characters(Window& window);
+  Element icons(const App& app) const;
 
   std::string folder_;
+  std::vector<std::string> icons_;
   std::vector<Drawing> drawings_;
   Task<> drawing_;
 };

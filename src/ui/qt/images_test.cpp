@@ -53,6 +53,16 @@ TEST_F(QtImagesTest, ReadsEveryFormatInTheSizeThatShows) {
   }
 }
 
+TEST_F(QtImagesTest, OfAnAnimationTheFirstPictureShows) {
+  const std::string frame("\x2C\0\0\0\0\x01\0\x01\0\0\x02\x02\x44\x01\0", 15);
+  const std::string gif = std::string("GIF89a\x01\0\x01\0\x80\0\0\xFF\0\0\0\0\xFF", 19) + frame + frame + ";";
+  const std::string path = file("moving.gif", gif);
+  EXPECT_EQ(reader->size(path), (PixelSize{1, 1}));
+  const Picture picture = reader->read(path, {8, 8}, Fit::contain);
+  ASSERT_TRUE(picture);
+  EXPECT_EQ(picture->pixels[0], 0xFFFF0000);
+}
+
 TEST_F(QtImagesTest, APhotoIsTurnedAsItsHeadSays) {
   const std::string path = file("photo.jpg", encoded("jpeg", 1600, 800, true));
   EXPECT_EQ(reader->size(path), (PixelSize{800, 1600}));

@@ -155,6 +155,7 @@ struct Surface::Parts {
       QImage image(width_px, height_px, QImage::Format_ARGB32_Premultiplied);
       image.fill(Qt::transparent);
       QSvgRenderer renderer(QString::fromStdString(assets + "/icons/" + icon.name + ".svg"));
+      renderer.setAspectRatioMode(Qt::KeepAspectRatio);
       QPainter painter(&image);
       painter.setRenderHint(QPainter::Antialiasing);
       painter.translate(width_px / 2.0, height_px / 2.0);

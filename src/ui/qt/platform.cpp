@@ -4,7 +4,7 @@
 #include <QDateTime>
 #include <QDesktopServices>
 #include <QFileDialog>
-#include <QFileInfo>
+#include <QIcon>
 #include <QInputMethod>
 #include <QMimeData>
 #include <QScreen>
@@ -80,7 +80,12 @@ class QtPlatform : public Platform {
   }
   void attach(App* app) {
     app_ = app;
-    if (app) run_due();
+    if (!app) return;
+    run_due();
+    // It takes some milliseconds that the first frame doesn't wait for.
+    QTimer::singleShot(200, &waker_, [this] {
+      QGuiApplication::setWindowIcon(QIcon(QString::fromStdString(assets_ + "/icon/tarv.svg")));
+    });
   }
 
   double now() override { return static_cast<double>(clock_.nsecsElapsed()) / 1e6; }
