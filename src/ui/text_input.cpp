@@ -35,6 +35,10 @@ bool is_word(std::string_view segment) {
   return false;
 }
 
+bool is_letter(std::string_view text) {
+  return utf16_length(text) == 1 && text != "\n";
+}
+
 bool is_inside(std::string_view text, std::size_t offset) {
   return offset < text.size() && (static_cast<unsigned char>(text[offset]) & 0xC0) == 0x80;
 }
@@ -58,8 +62,8 @@ void TextInput::changed(const Cx& cx) const {
 }
 
 void TextInput::set_text(std::string text, const Cx& cx) {
+  rows_.edited(0, content_.size(), text.size());
   content_ = std::move(text);
-  version_++;
   selection_ = {content_.size(), content_.size()};
   reversed_ = joins_ = false;
   marked_.reset();
@@ -94,12 +98,6 @@ std::size_t TextInput::boundary(std::size_t offset, int direction, Boundary kind
   return to;
 }
 
-std::size_t TextInput::row_of(std::size_t offset) const {
-  std::size_t row = 0;
-  while (row + 1 < rows_.size() && rows_[row + 1].start <= offset) row++;
-  return row;
-}
-
 std::size_t TextInput::target(Edge edge, int direction, App& app) const {
   switch (edge) {
     case Edge::character:
@@ -107,9 +105,9 @@ std::size_t TextInput::target(Edge edge, int direction, App& app) const {
     case Edge::word:
       return boundary(cursor(), direction, Boundary::word, app);
     case Edge::row:
-      if (options_.multiline && !rows_.empty() && rows_version_ == version_) {
-        const std::size_t row = row_of(cursor());
-        const std::size_t start = rows_[row].start, end = start + rows_[row].line->length;
+      if (options_.multiline && rows_.is_current()) {
+        const std::size_t row = rows_.at(cursor());
+        const std::size_t start = rows_[row].start, end = rows_[row].end();
         if (direction < 0) return start;
         // At a soft wrap the row's very end belongs to the next row.
         const bool wraps = row + 1 < rows_.size() && rows_[row + 1].start == end;
@@ -143,7 +141,7 @@ void TextInput::select_to(std::size_t offset, const Cx& cx) {
 void TextInput::move(Edge edge, int direction, bool selecting, const Cx& cx) {
   // Left is where the caret goes, also in text that runs the other way.
   const bool sideways = edge == Edge::character || edge == Edge::word;
-  if (sideways && !rows_.empty() && rows_[row_of(cursor())].line->is_rtl) direction = -direction;
+  if (sideways && rows_.is_current() && rows_[rows_.at(cursor())].line->is_rtl) direction = -direction;
   if (selecting) return select_to(target(edge, direction, cx), cx);
   if (edge == Edge::character && !selection_.is_empty())
     return move_to(direction < 0 ? selection_.start : selection_.end, cx);
@@ -152,16 +150,13 @@ void TextInput::move(Edge edge, int direction, bool selecting, const Cx& cx) {
 }
 
 void TextInput::move_rows(int rows, bool selecting, const Cx& cx) {
-  const std::size_t row = rows_.empty() ? 0 : row_of(cursor());
-  const bool leaves = rows_.empty() || rows_version_ != version_ || !options_.multiline ||
-                      (rows < 0 ? row == 0 : row + 1 >= rows_.size());
-  if (leaves) return move(Edge::text, rows, selecting, cx);
-  const float x =
-      column_.value_or(indent(rows_[row]) + rows_[row].line->x_for_index(cursor() - rows_[row].start));
+  const bool known = options_.multiline && rows_.is_current();
+  const std::size_t row = known ? rows_.at(cursor()) : 0;
+  if (!known || (rows < 0 ? row == 0 : row + 1 >= rows_.size())) return move(Edge::text, rows, selecting, cx);
+  const float x = column_.value_or(indent(row) + rows_.x_for(cursor()));
   const std::size_t next = rows < 0 ? row - 1 : row + 1;
-  const Row& there = rows_[next];
-  std::size_t offset = there.start + there.line->closest_index(x - indent(there));
-  const bool wraps = next + 1 < rows_.size() && rows_[next + 1].start == offset && offset > there.start;
+  std::size_t offset = rows_.closest(next, x - indent(next));
+  const bool wraps = next + 1 < rows_.size() && rows_[next + 1].start == offset && offset > rows_[next].start;
   if (wraps) offset = boundary(offset, -1, Boundary::grapheme, cx);
   if (selecting) {
     select_to(offset, cx);
@@ -171,29 +166,42 @@ void TextInput::move_rows(int rows, bool selecting, const Cx& cx) {
   column_ = x;
 }
 
-void TextInput::edit(Range target, std::string_view text) {
-  // Letters typed one after the other are undone together, a word at a time; so is a composition.
-  const bool typed = target.is_empty() && utf16_length(text) == 1 && text != "\n";
-  const bool follows = joins_ && typed && !undo_.empty() &&
-                       undo_.back().start + undo_.back().inserted.size() == target.start &&
-                       !(text != " " && undo_.back().inserted.ends_with(' '));
-  if (!follows && !marked_) group_++;
-  undo_.push_back({target.start, content_.substr(target.start, target.end - target.start), std::string(text),
-                   selection_, group_});
+void TextInput::splice(std::size_t start, std::size_t removed, std::string_view text) {
+  rows_.edited(start, removed, text.size());
+  content_.replace(start, removed, text);
+}
+
+// Letters typed one after the other are undone together, a word at a time; so is a composition.
+void TextInput::remember(Range target, std::string_view text) {
+  redo_.clear();
+  if (marked_ == target && !undo_.empty() && undo_.back().start == target.start) {
+    undo_.back().inserted = text;
+  } else {
+    const bool follows = joins_ && is_letter(text) && !undo_.empty() &&
+                         undo_.back().start + undo_.back().inserted.size() == target.start &&
+                         !(text != " " && undo_.back().inserted.ends_with(' '));
+    if (!follows) group_++;
+    undo_.push_back({target.start, content_.substr(target.start, target.end - target.start),
+                     std::string(text), selection_, group_});
+  }
+  // A composition that was given up has changed nothing.
+  if (undo_.back().removed.empty() && undo_.back().inserted.empty()) undo_.pop_back();
   std::size_t oldest = undo_.size(), bytes = 0;
   while (oldest > 0 && undo_.size() - oldest < most_undone && bytes < most_undone_bytes) {
     oldest--;
     bytes += undo_[oldest].removed.size() + undo_[oldest].inserted.size();
   }
   undo_.erase(undo_.begin(), undo_.begin() + static_cast<std::ptrdiff_t>(oldest));
-  redo_.clear();
-  content_.replace(target.start, target.end - target.start, text);
-  version_++;
+}
+
+void TextInput::edit(Range target, std::string_view text) {
+  remember(target, text);
+  splice(target.start, target.end - target.start, text);
   const std::size_t end = target.start + text.size();
   selection_ = {end, end};
   reversed_ = false;
   column_.reset();
-  joins_ = typed;
+  joins_ = target.is_empty() && is_letter(text);
 }
 
 void TextInput::replace(std::optional<Range> range, std::string_view text, const Cx& cx) {
@@ -210,14 +218,13 @@ void TextInput::undo(bool again, const Cx& cx) {
     Edit edit = std::move(from.back());
     from.pop_back();
     const Range before = selection_;
-    content_.replace(edit.start, edit.inserted.size(), edit.removed);
+    splice(edit.start, edit.inserted.size(), edit.removed);
     selection_ =
         again ? Range{edit.start + edit.removed.size(), edit.start + edit.removed.size()} : edit.selection;
     std::swap(edit.removed, edit.inserted);
     if (again) edit.selection = before;
     to.push_back(std::move(edit));
   }
-  version_++;
   reversed_ = joins_ = false;
   marked_.reset();
   changed(cx);

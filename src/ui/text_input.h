@@ -1,6 +1,7 @@
 // An editable text: a line, or several. Views create one as an entity, draw it and subscribe to its events.
 #pragma once
 
+#include "src/ui/text_rows.h"
 #include "src/ui/window.h"
 
 namespace tarv::ui {
@@ -69,21 +70,18 @@ class TextInput {
     Range selection;  // before
     std::uint64_t group;
   };
-  struct Row {
-    std::size_t start;  // in the displayed text
-    Line line;
-  };
   enum class Edge : std::uint8_t { character, word, row, text };
 
   explicit TextInput(std::string placeholder, Options options);
   std::string display_text() const;
   std::size_t boundary(std::size_t offset, int direction, Boundary kind, App& app) const;
   std::size_t target(Edge edge, int direction, App& app) const;
-  std::size_t row_of(std::size_t offset) const;
   void move(Edge edge, int direction, bool selecting, const Cx& cx);
   void move_rows(int rows, bool selecting, const Cx& cx);
   void erase(Edge edge, int direction, const Cx& cx);
   void edit(Range target, std::string_view text);
+  void remember(Range target, std::string_view text);
+  void splice(std::size_t start, std::size_t removed, std::string_view text);
   void undo(bool again, const Cx& cx);
   void copy(bool cut, const Cx& cx);
   void paste(const Cx& cx);
@@ -92,8 +90,8 @@ class TextInput {
   void changed(const Cx& cx) const;
 
   // Shown text: rows, and where the pointer meets them.
-  const std::vector<Row>& lay_out_rows(float width, const Font& font, TextSystem& system);
-  float indent(const Row& row) const;
+  void lay_out_rows(float width, const Font& font, TextSystem& system);
+  float indent(std::size_t row) const;
   std::size_t index_for_point(Point point, bool beyond) const;
   std::optional<Rect> bounds_for(Range range) const;
 
@@ -110,10 +108,7 @@ class TextInput {
   std::uint64_t group_ = 0;
   bool joins_ = false;  // the next letter belongs to the latest edit
 
-  std::vector<Row> rows_;
-  std::uint64_t version_ = 1, rows_version_ = 0;
-  float rows_width_ = -1;
-  Font rows_font_;
+  TextRows rows_;  // of the displayed text
   std::size_t first_row_ = 0;
   Rect bounds_;
   float scroll_x_ = 0;

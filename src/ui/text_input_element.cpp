@@ -91,56 +91,42 @@ class TextInputBridgeOf : public TextInputBridge {
   Entity<TextInput> input_;
 };
 
-const std::vector<TextInput::Row>& TextInput::lay_out_rows(float width, const Font& font,
-                                                           TextSystem& system) {
-  if (rows_version_ == version_ && rows_width_ == width && rows_font_ == font) return rows_;
-  rows_version_ = version_;
-  rows_width_ = width;
-  rows_font_ = font;
-  rows_.clear();
-  const std::string text = display_text();
-  // Line by line: those that did not change are known already.
-  for (std::size_t start = 0; start <= text.size();) {
-    const std::size_t end = std::min(text.find('\n', start), text.size());
-    const std::string_view line = std::string_view(text).substr(start, end - start);
-    if (!options_.multiline) {
-      rows_.push_back({0, system.shape_line(line, font)});
-      break;
-    }
-    for (const Line& row : system.shape_text(line, font, {}, std::max(1.0F, width - right_margin))) {
-      rows_.push_back({start + row->start, row});
-    }
-    start = end + 1;
+void TextInput::lay_out_rows(float width, const Font& font, TextSystem& system) {
+  const std::optional<float> wrap =
+      options_.multiline ? std::optional(std::max(1.0F, width - right_margin)) : std::nullopt;
+  if (options_.masked) {
+    rows_.lay_out(display_text(), wrap, font, system);
+  } else {
+    rows_.lay_out(content_, wrap, font, system);
   }
-  return rows_;
 }
 
 // Text that reads from right to left begins at the right.
-float TextInput::indent(const Row& row) const {
-  return row.line->is_rtl ? std::max(0.0F, bounds_.width - right_margin - row.line->width) : 0;
+float TextInput::indent(std::size_t row) const {
+  const float width = options_.multiline ? rows_[row].line->width : rows_.width();
+  return rows_[row].line->is_rtl ? std::max(0.0F, bounds_.width - right_margin - width) : 0;
 }
 
 // `beyond`: also the rows just above and below those that show, so that a drag scrolls.
 std::size_t TextInput::index_for_point(Point point, bool beyond) const {
-  if (content_.empty() || rows_.empty() || rows_version_ != version_) return 0;
+  if (content_.empty() || !rows_.is_current()) return 0;
   const auto shown = static_cast<std::ptrdiff_t>(std::max(1.0F, std::round(bounds_.height / row_height)));
   const auto first = static_cast<std::ptrdiff_t>(first_row_);
   const float down = std::floor((point.y - bounds_.y) / row_height);
   const float least = beyond ? -1 : 0, most = static_cast<float>(shown - (beyond ? 0 : 1));
   const auto wanted = first + static_cast<std::ptrdiff_t>(std::clamp(down, least, most));
-  const auto row = static_cast<std::size_t>(std::clamp<std::ptrdiff_t>(wanted, 0, std::ssize(rows_) - 1));
-  const float x = point.x - bounds_.x + scroll_x_ - indent(rows_[row]);
-  return std::min(rows_[row].start + rows_[row].line->closest_index(x), content_.size());
+  const auto row = static_cast<std::size_t>(
+      std::clamp<std::ptrdiff_t>(wanted, 0, static_cast<std::ptrdiff_t>(rows_.size()) - 1));
+  return std::min(rows_.closest(row, point.x - bounds_.x + scroll_x_ - indent(row)), content_.size());
 }
 
 std::optional<Rect> TextInput::bounds_for(Range range) const {
-  if (rows_.empty()) return std::nullopt;
-  const std::size_t index = row_of(range.start);
-  const Row& row = rows_[index];
-  const float a = row.line->x_for_index(std::min(range.start - row.start, row.line->length));
-  const float b =
-      row.line->x_for_index(std::min(std::max(range.end, row.start) - row.start, row.line->length));
-  const float down = row_height * (static_cast<float>(index) - static_cast<float>(first_row_));
+  if (!rows_.is_current()) return std::nullopt;
+  const std::size_t row = rows_.at(range.start);
+  const float a = rows_.x_for(range.start);
+  const float b = rows_.x_for(std::clamp(range.end, range.start, std::max(range.start, rows_[row].end())));
+  const float down =
+      options_.multiline ? row_height * (static_cast<float>(row) - static_cast<float>(first_row_)) : 0;
   return Rect{bounds_.x - scroll_x_ + indent(row) + std::min(a, b), bounds_.y + down, std::abs(b - a),
               row_height};
 }
@@ -161,8 +147,8 @@ class TextInputElement : public Content {
     float height = row_height;
     input_.update(window.app(), [&](TextInput& self, const TextInput::Cx&) {
       if (!self.options_.multiline || self.content_.empty() || width <= 0) return;
-      const std::size_t rows = self.lay_out_rows(width, style_.font, window.app().text()).size();
-      height *= static_cast<float>(std::min(rows, most_rows));
+      self.lay_out_rows(width, style_.font, window.app().text());
+      height *= static_cast<float>(std::min(self.rows_.size(), most_rows));
     });
     return {width, height};
   }
@@ -178,9 +164,10 @@ class TextInputElement : public Content {
  private:
   void draw(TextInput& self, Rect bounds, Painter& painter, Window& window) const {
     const Theme& theme = window.app().global<Theme>();
-    const auto& rows = self.lay_out_rows(bounds.width, style_.font, window.app().text());
+    self.lay_out_rows(bounds.width, style_.font, window.app().text());
     self.bounds_ = bounds;
-    const std::size_t cursor = self.cursor(), cursor_row = self.row_of(cursor);
+    const TextRows& rows = self.rows_;
+    const std::size_t cursor = self.cursor(), cursor_row = self.options_.multiline ? rows.at(cursor) : 0;
     const auto shown = static_cast<std::size_t>(
         std::clamp(std::round(bounds.height / row_height), 1.0F, static_cast<float>(most_rows)));
     if (cursor != std::exchange(self.shown_cursor_, cursor)) {
@@ -188,7 +175,7 @@ class TextInputElement : public Content {
           std::clamp(self.first_row_, cursor_row + 1 - std::min(shown, cursor_row + 1), cursor_row);
     }
     self.first_row_ = std::min(self.first_row_, rows.size() - std::min(shown, rows.size()));
-    scroll_sideways(self, rows[cursor_row], cursor, bounds.width);
+    scroll_sideways(self, cursor, bounds.width);
 
     const bool focused = window.has_focus(self.focus_);
     if (focused) window.set_input(std::make_shared<TextInputBridgeOf>(window.app(), input_));
@@ -205,24 +192,23 @@ class TextInputElement : public Content {
     if (self.content_.empty()) {
       draw_placeholder(self, bounds, painter, window, theme);
     } else {
-      for (std::size_t i = self.first_row_; i < std::min(self.first_row_ + shown, rows.size()); i++) {
+      const std::size_t end = self.options_.multiline ? self.first_row_ + shown : rows.size();
+      for (std::size_t i = self.first_row_; i < std::min(end, rows.size()); i++)
         draw_row(self, i, bounds, painter, window, theme);
-      }
     }
     const bool visible = cursor_row >= self.first_row_ && cursor_row < self.first_row_ + shown;
     if (!focused || !self.selection_.is_empty() || !visible) return;
-    const TextInput::Row& row = rows[cursor_row];
-    const float x = bounds.x + self.indent(row) + row.line->x_for_index(cursor - row.start) - self.scroll_x_;
+    const float x = bounds.x + self.indent(cursor_row) + rows.x_for(cursor) - self.scroll_x_;
     painter.quad({std::round(x), bounds.y + row_height * static_cast<float>(cursor_row - self.first_row_),
                   caret_width, row_height},
                  theme.text);
   }
 
   // A single line scrolls only as far as its caret needs.
-  static void scroll_sideways(TextInput& self, const TextInput::Row& row, std::size_t cursor, float width) {
-    const float x = row.line->x_for_index(cursor - row.start);
+  static void scroll_sideways(TextInput& self, std::size_t cursor, float width) {
+    const float x = self.rows_.x_for(cursor);
     float scroll = std::min(std::max(self.scroll_x_, x - width + right_margin), x);
-    if (self.options_.multiline || !(scroll > 0) || row.line->width <= width) scroll = 0;
+    if (self.options_.multiline || !(scroll > 0) || self.rows_.width() <= width) scroll = 0;
     self.scroll_x_ = scroll;
   }
 
@@ -239,12 +225,11 @@ class TextInputElement : public Content {
 
   static void draw_row(const TextInput& self, std::size_t index, Rect bounds, Painter& painter,
                        Window& window, const Theme& theme) {
-    const TextInput::Row& row = self.rows_[index];
-    const std::size_t end = row.start + row.line->length;
-    const Point at{bounds.x + self.indent(row) - self.scroll_x_,
-                   bounds.y + row_height * static_cast<float>(index - self.first_row_)};
+    const TextRows::Row& row = self.rows_[index];
+    const float down = self.options_.multiline ? row_height * static_cast<float>(index - self.first_row_) : 0;
+    const Point at{bounds.x + self.indent(index) + row.x - self.scroll_x_, bounds.y + down};
     const auto mark = [&](Range range, float y, float height, Color color) {
-      const std::size_t from = std::max(range.start, row.start), to = std::min(range.end, end);
+      const std::size_t from = std::max(range.start, row.start), to = std::min(range.end, row.end());
       if (from >= to) return;
       const float a = row.line->x_for_index(from - row.start), b = row.line->x_for_index(to - row.start);
       painter.quad({at.x + std::min(a, b), y, std::abs(b - a), height}, color);

@@ -185,6 +185,12 @@ TEST(TextInput, InputMethodsComposeInTheText) {
   field.press({"ctrl-z"});
   EXPECT_EQ(field.text(), "ab");
 
+  field.test.type("x");
+  field.test.compose("に");
+  field.test.compose("");  // given up: there is nothing to undo of it
+  field.press({"ctrl-z"});
+  EXPECT_EQ(field.text(), "ab");
+
   field.set("a🚀b", 0);
   TextInputBridge& bridge = *field.test.window->input();
   Range used;

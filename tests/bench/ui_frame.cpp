@@ -1,5 +1,5 @@
 // What a frame of the desktop costs: a window of 1440 by 900 with 2,000 elements, in processor time of one
-// core.
+// core. With a word, only the measurements whose name holds it, each long enough for a profiler.
 #include <fmt/core.h>
 
 #include <cstdlib>
@@ -24,6 +24,7 @@ double cpu_ms() {
 }
 
 int generation = 0;
+std::string_view wanted;
 
 Element row(int index, int changes, const Theme& theme) {
   return Box(Id("row", static_cast<std::size_t>(index)))
@@ -61,8 +62,10 @@ struct Column {
 // The middle one of many frames.
 template <class Change>
 void measure(const char* name, TestApp& test, Surface& surface, Change change) {
+  if (std::string_view(name).find(wanted) == std::string_view::npos) return;
   std::vector<std::array<double, 2>> all;
-  for (int i = 0; i < 101; i++) {
+  const std::size_t frames = wanted.empty() ? 101 : 2001;
+  for (std::size_t i = 0; i < frames; i++) {
     change();
     const double start = cpu_ms();
     const auto damage = test.window->draw();
@@ -71,8 +74,8 @@ void measure(const char* name, TestApp& test, Surface& surface, Change change) {
     all.push_back({cpu_ms() - start, drawn - start});
   }
   std::ranges::sort(all);
-  fmt::print("{:<34}{:>7.3f} ms, of it {:.3f} to render and lay out; the slowest {:.1f}\n", name, all[50][0],
-             all[50][1], all[100][0]);
+  fmt::print("{:<34}{:>7.3f} ms, of it {:.3f} to render and lay out; the slowest {:.1f}\n", name,
+             all[frames / 2][0], all[frames / 2][1], all.back()[0]);
 }
 
 }  // namespace
@@ -80,6 +83,7 @@ void measure(const char* name, TestApp& test, Surface& surface, Change change) {
 int main(int argc, char** argv) {
   setenv("QT_QPA_PLATFORM", "offscreen", 1);
   QtSession session(argc, argv);
+  if (argc > 1) wanted = argv[1];
   TestApp test(make_qt_text());
   std::vector<Entity<Column>> views;
   for (int i = 0; i < columns; i++)
@@ -105,7 +109,6 @@ int main(int argc, char** argv) {
     generation++;
     for (const auto& view : views) change(view);
   });
-  if (argc > 1) return 0;  // for a profiler
   measure("everything rendered, one row new", test, surface, [&] {
     views[3].update(test.app, [](Column& self, Context<Column>&) { self.changes++; });
     test.app.set_global(0);
