@@ -14,6 +14,17 @@ class TextContent : public Content {
   TextContent(std::string text, std::vector<TextRun> runs, std::vector<Range> ranges = {})
       : text_(std::move(text)), runs_(std::move(runs)), ranges_(std::move(ranges)) {}
 
+  bool replaces(Content& other) override {
+    auto& old = static_cast<TextContent&>(other);
+    if (!old.ready_ || text_ != old.text_ || runs_ != old.runs_) return false;
+    style_ = old.style_;
+    full_ = std::move(old.full_);
+    width_ = old.width_;
+    lines_ = std::move(old.lines_);
+    ready_ = std::exchange(old.ready_, false);
+    return true;
+  }
+
   bool prepare(const TextStyle& style, Window& window) override {
     if (ready_ && style.font == style_.font && style.line_height == style_.line_height &&
         style.wrap == style_.wrap) {
@@ -130,6 +141,7 @@ class TextContent : public Content {
 class IconContent : public Content {
  public:
   IconContent(std::string name, Color color) : name_(std::move(name)), color_(color) {}
+  bool replaces(Content&) override { return true; }
   Size measure(Size, Window&) override { return {}; }
   void place(Node& node, Rect, Window&) override { turn_ = node.paint.turn; }
   void paint(Rect bounds, Painter& painter, Window& window) override {
@@ -200,6 +212,7 @@ class CanvasContent : public Content {
   CanvasContent(std::function<void(Rect, Window&)> prepaint,
                 std::function<void(Rect, Painter&, Window&)> paint)
       : prepaint_(std::move(prepaint)), paint_(std::move(paint)) {}
+  bool replaces(Content&) override { return true; }
   Size measure(Size, Window&) override { return {}; }
   void place(Node&, Rect bounds, Window& window) override {
     if (prepaint_) prepaint_(bounds, window);

@@ -12,13 +12,13 @@ Extras& Element::extras() const {
 }
 
 Element& Element::child(Element element) {
+  if (node_->children.empty()) node_->children.reserve(4);
   node_->children.push_back(std::move(element));
   return *this;
 }
 
 Element& Element::child(std::string_view text) {
-  node_->children.push_back(Text(std::string(text)));
-  return *this;
+  return child(Text(std::string(text)));
 }
 
 Element& Element::children(std::vector<Element> elements) {

@@ -74,6 +74,9 @@ class TextInputBridge {
 class Content {
  public:
   virtual ~Content() = default;
+  // `old`, of the same type, stood here until now. True when this one has the same size; it may then take
+  // over what `old` has worked out.
+  virtual bool replaces(Content& /*old*/) { return false; }
   // Takes the inherited text style; true when the size may have changed.
   virtual bool prepare(const TextStyle& /*style*/, Window& /*window*/) { return false; }
   // The size, at most `available` wide when that can be kept.

@@ -19,4 +19,8 @@ Size lay_out(Node& node, Space width, Space height, bool place, Window& window);
 // Lays an element out on its own, in the size that its style and content want.
 Size lay_out_alone(Node& node, Space width, Space height, Window& window);
 
+// A view that renders again mostly says the same. Hands on what is known of the old element's size and place
+// to the new one; true when all of it still holds.
+bool keep_layout(Node& fresh, Node& old);
+
 }  // namespace tarv::ui

@@ -40,11 +40,12 @@ void Painter::path(std::vector<std::vector<Point>> lines, Color color, float str
 
 void Painter::text(const Line& line, Point origin, float height, Color color, std::span<const TextRun> runs) {
   const float baseline = origin.y + std::round((height - line->ascent - line->descent) / 2 + line->ascent);
-  TextShape shape{line, {origin.x, baseline}, {}};
+  if (line->glyphs.empty() && runs.empty()) return;
+  TextShape shape{line, {origin.x, baseline}, to_argb(color, opacity_), {}};
   std::size_t start = 0;
   for (const TextRun& run : runs) {
     const std::uint32_t argb = to_argb(run.color.value_or(color), opacity_);
-    shape.colors.push_back(argb);
+    shape.run_colors.push_back(argb);
     const std::size_t end = start + run.length;
     const std::size_t from = std::clamp(start, line->start, line->start + line->length) - line->start,
                       to = std::clamp(end, line->start, line->start + line->length) - line->start;
@@ -58,7 +59,6 @@ void Painter::text(const Line& line, Point origin, float height, Color color, st
     }
     start = end;
   }
-  if (shape.colors.empty()) shape.colors.push_back(to_argb(color, opacity_));
   if (line->glyphs.empty()) return;
   // Italics and accents reach out of their row.
   add({origin.x - 4, std::min(origin.y, baseline - line->ascent) - 2, line->width + 8,

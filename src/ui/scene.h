@@ -26,7 +26,8 @@ struct Quad {
 struct TextShape {
   Line line;
   Point baseline;
-  std::vector<std::uint32_t> colors;  // one for each run, or one for all
+  std::uint32_t color = 0;
+  std::vector<std::uint32_t> run_colors;  // what lies behind the last run has the colour above
   bool operator==(const TextShape&) const = default;
 };
 

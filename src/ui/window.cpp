@@ -120,13 +120,19 @@ std::vector<Rect> Window::draw() {
 
 bool Window::render_view(Element& child) {
   const View view = *child.node().view;
+  const auto render = [&](ViewSlot& slot) {
+    ViewSlot* const before = std::exchange(rendering_, &slot);
+    Element root = view.render(*this);
+    rendering_ = before;
+    if (root.node().view) root = Element().child(root);
+    root.node().view = std::make_unique<View>(view);
+    return root;
+  };
   ViewSlot& slot = views_[view.cell.get()];
   // Drawn a second time in one frame: the elements can't stand in two places.
   if (slot.frame == frame_ && slot.root && slot.root->shared() != child.shared()) {
     ViewSlot apart{view.cell};
-    ViewSlot* const before = std::exchange(rendering_, &apart);
-    child = view.render(*this);
-    rendering_ = before;
+    child = render(apart);
     return true;
   }
   slot.frame = frame_;
@@ -141,16 +147,13 @@ bool Window::render_view(Element& child) {
   slot.globals = app_.globals_version();
   slot.used.clear();
   slot.again = false;
-  ViewSlot* const before = std::exchange(rendering_, &slot);
-  Element root = view.render(*this);
-  rendering_ = before;
+  const Element root = render(slot);
   if (slot.again) slot.version = 0;
   std::erase_if(slot.states, [&](const auto& state) { return !contains(slot.used, state.first); });
-  if (root.node().view) root = Element().child(root);
-  root.node().view = std::make_unique<View>(view);
-  slot.root = root;
-  child = root;
-  return true;
+  const bool stayed = slot.root && slot.root->shared() == child.shared();
+  const bool kept = slot.root && keep_layout(root.node(), slot.root->node());
+  slot.root = child = root;
+  return !kept || !stayed;
 }
 
 bool Window::prepare_child(Node& parent, Element& child, std::size_t index, const TextStyle& style,

@@ -130,7 +130,7 @@ struct Surface::Parts {
   void paint(const TextShape& text, const RasterClip& clip) {
     const float y = std::round(text.baseline.y * scale);
     for (const GlyphSpan& span : text.line->spans) {
-      const std::uint32_t color = text.colors[std::min<std::size_t>(span.run, text.colors.size() - 1)];
+      const std::uint32_t color = span.run < text.run_colors.size() ? text.run_colors[span.run] : text.color;
       for (std::uint32_t i = span.first; i < span.first + span.count; i++) {
         const Glyph& g = text.line->glyphs[i];
         const float x = (text.baseline.x + g.x) * scale;
