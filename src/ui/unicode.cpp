@@ -39,15 +39,22 @@ std::string_view trim_white_space(std::string_view text) {
 }
 
 namespace {
-std::size_t units_of(char lead) {
+std::uint8_t units_of(char lead) {
   const auto c = static_cast<unsigned char>(lead);
-  return (c & 0xC0) == 0x80 ? 0 : c >= 0xF0 ? 2 : 1;
+  return static_cast<std::uint8_t>(((c & 0xC0) != 0x80) + (c >= 0xF0));
 }
 }  // namespace
 
 std::size_t utf16_length(std::string_view text) {
   std::size_t units = 0;
-  for (const char c : text) units += units_of(c);
+  // In short stretches and without a branch, so that the processor counts many bytes at once.
+  while (!text.empty()) {
+    const std::string_view part = text.substr(0, 120);
+    std::uint8_t sum = 0;
+    for (const char c : part) sum = static_cast<std::uint8_t>(sum + units_of(c));
+    units += sum;
+    text.remove_prefix(part.size());
+  }
   return units;
 }
 
@@ -56,8 +63,14 @@ std::size_t offset_to_utf16(std::string_view text, std::size_t offset) {
 }
 
 std::size_t offset_from_utf16(std::string_view text, std::size_t units) {
-  std::size_t seen = 0;
-  for (std::size_t i = 0; i < text.size(); i++) {
+  constexpr std::size_t block = 1024;
+  std::size_t seen = 0, start = 0;
+  for (; start + block < text.size(); start += block) {
+    const std::size_t more = utf16_length(text.substr(start, block));
+    if (seen + more >= units) break;
+    seen += more;
+  }
+  for (std::size_t i = start; i < text.size(); i++) {
     const std::size_t more = units_of(text[i]);
     if (more > 0 && seen >= units) return i;
     seen += more;

@@ -170,23 +170,25 @@ void Window::capture_mouse(Handler<MouseEvent> on_move, Handler<MouseEvent> on_r
 
 void Window::wheel(WheelEvent event) {
   const App::Update scope(app_);
+  const float step = event.in_lines ? wheel_line : 1;
+  Point left{event.delta.x * step, event.delta.y * step};
+  if (event.modifiers.shift && left.x == 0) std::swap(left.x, left.y);
   for (Node* node : hit_nodes(event.position, true)) {
     if (node->extras) {
       for (const auto& call : node->extras->wheel) call(event, *this);
     }
     if (event.stopped) return;
-    const bool x = node->layout.overflow_x == Overflow::scroll,
-               y = node->layout.overflow_y == Overflow::scroll;
-    if (!x && !y) continue;
+    if (node->layout.overflow_x != Overflow::scroll && node->layout.overflow_y != Overflow::scroll) continue;
     const ScrollHandle handle = scroll_of(*node);
-    const float step = event.in_lines ? wheel_line : 1;
-    Point delta{event.delta.x * step, event.delta.y * step};
-    if (event.modifiers.shift && delta.x == 0) std::swap(delta.x, delta.y);
     const Point before = handle.offset();
-    handle.set_offset(before + delta);
-    if (handle.offset() == before) continue;  // at its end: what is around it scrolls on
+    handle.set_offset(before + left);
+    const Point moved = handle.offset() - before;
+    if (moved == Point()) continue;  // at its end: what is around it scrolls on
     redraw();
-    return;
+    // A finger never moves quite straight: a box that took one direction leaves the other to those around it.
+    if (moved.x != 0) left.x = 0;
+    if (moved.y != 0) left.y = 0;
+    if (left == Point()) return;
   }
 }
 

@@ -18,7 +18,8 @@ namespace tarv::ui {
 namespace {
 
 constexpr qint64 frame_ms = 15;
-constexpr double edge = 5;  // px at a window's edge that resize it
+constexpr std::size_t most_surrounding = 1000;  // UTF-16 units that an input method sees on each side
+constexpr double edge = 5;                      // px at a window's edge that resize it
 
 std::string key_name(const QKeyEvent& event) {
   static const std::unordered_map<int, const char*> names = {
@@ -235,7 +236,10 @@ void NativeView::wheel(const QWheelEvent& event) {
   WheelEvent out;
   out.position = to_point(event.position());
   out.modifiers = to_modifiers(event.modifiers());
-  const bool touchpad = event.device() && event.device()->type() == QInputDevice::DeviceType::TouchPad;
+  // Wayland tells of no touchpad, but gives pixels only for what is no wheel; X11 may give them for both.
+  static const bool wayland = QGuiApplication::platformName().startsWith("wayland");
+  const bool touchpad = event.phase() != Qt::NoScrollPhase || (wayland && !event.pixelDelta().isNull()) ||
+                        (event.device() && event.device()->type() == QInputDevice::DeviceType::TouchPad);
   if (touchpad && !event.pixelDelta().isNull()) {
     out.delta = to_point(event.pixelDelta());
   } else {
@@ -294,21 +298,22 @@ void NativeView::compose(QInputMethodEvent& event) {
   input->replace_and_mark_text(std::nullopt, composed, selection);
 }
 
-// Qt wants the text without what is being composed.
+// Qt wants the text without what is being composed; of a long one, what stands around the caret.
 void NativeView::answer(QInputMethodQueryEvent& event) const {
   TextInputBridge* input = window_.input();
   event.setValue(Qt::ImEnabled, input != nullptr);
   if (input) {
-    const Range marked = input->marked_range().value_or(Range{});
     const Range selected = input->selected_range();
-    const auto outside = [&](std::size_t at) {
-      return static_cast<int>(at <= marked.start ? at
-                              : at < marked.end  ? marked.start
-                                                 : at - (marked.end - marked.start));
-    };
+    const std::size_t cursor = input->is_selection_reversed() ? selected.start : selected.end;
+    const Range marked = input->marked_range().value_or(Range{cursor, cursor});
+    const std::size_t first = marked.start - std::min(marked.start, most_surrounding);
     Range used;
     const auto text = [&](std::size_t from, std::size_t to) {
       return QString::fromStdString(input->text_for_range({from, to}, used));
+    };
+    const auto place = [&](std::size_t at) {
+      if (at > marked.start) at = std::max(at, marked.end) - (marked.end - marked.start);
+      return static_cast<int>(std::min(at - std::min(at, first), 2 * most_surrounding));
     };
     const Qt::InputMethodQueries queries = event.queries();
     if (queries & Qt::ImCursorRectangle) {
@@ -316,13 +321,13 @@ void NativeView::answer(QInputMethodQueryEvent& event) const {
       event.setValue(Qt::ImCursorRectangle, QRectF(r.x, r.y, std::max(1.0F, r.width), r.height));
     }
     if (queries & Qt::ImSurroundingText) {
-      event.setValue(Qt::ImSurroundingText, text(0, marked.start) + text(marked.end, input->text_length()));
+      event.setValue(Qt::ImSurroundingText,
+                     text(first, marked.start) + text(marked.end, marked.end + most_surrounding));
     }
     if (queries & Qt::ImCurrentSelection)
       event.setValue(Qt::ImCurrentSelection, text(selected.start, selected.end));
-    const bool reversed = input->is_selection_reversed();
-    event.setValue(Qt::ImCursorPosition, outside(reversed ? selected.start : selected.end));
-    event.setValue(Qt::ImAnchorPosition, outside(reversed ? selected.end : selected.start));
+    event.setValue(Qt::ImCursorPosition, place(cursor));
+    event.setValue(Qt::ImAnchorPosition, place(cursor == selected.end ? selected.start : selected.end));
   }
   event.accept();
 }

@@ -3,6 +3,9 @@
 #include <QAccessible>
 #include <QGuiApplication>
 #include <QInputMethodEvent>
+#include <QPointingDevice>
+#include <QStyleHints>
+#include <QWheelEvent>
 #include <QWindow>
 
 #include "src/ui/action_table.h"
@@ -141,6 +144,19 @@ TEST_F(ViewTest, AnInputMethodSeesTheTextWithoutItsOwn) {
   send(commit);
   EXPECT_EQ(input.read().content(), "a日本");
   EXPECT_FALSE(input.read().marked());
+
+  // Of a long text it sees what stands around the caret.
+  input.update(app, [](TextInput& self, Context<TextInput>& cx) {
+    self.set_text(std::string(5000, 'x') + "ab" + std::string(5000, 'y'), cx);
+    self.move_to(5000, cx);
+    self.select_to(5001, cx);
+  });
+  settle();
+  QCoreApplication::sendEvent(native, &query);
+  const QString around = query.value(Qt::ImSurroundingText).toString();
+  EXPECT_LE(around.size(), 2000);
+  EXPECT_EQ(around.mid(query.value(Qt::ImAnchorPosition).toInt(), 2), "ab");
+  EXPECT_EQ(around.mid(query.value(Qt::ImCursorPosition).toInt(), 2), "by");
 }
 
 TEST_F(ViewTest, AScreenReaderFindsTextsFieldsAndButtons) {
@@ -166,6 +182,38 @@ TEST_F(ViewTest, AScreenReaderFindsTextsFieldsAndButtons) {
   EXPECT_EQ(page->focusChild(), page->child(2));
   page->child(1)->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
   EXPECT_EQ(clicks, 1);
+}
+
+TEST_F(ViewTest, ATouchpadScrollsByPixelsAndAWheelByLines) {
+  const ScrollHandle list, code;
+  struct Page {
+    std::function<Element()> build;
+    Element render(ui::Window&, Context<Page>&) const { return build(); }
+  };
+  window->set_root(app.create<Page>([&](Context<Page>&) {
+    return Page{[&] {
+      return Box().scroll_y().scroll_handle(list).child(Box().fixed().height(2000).child(
+          Box().height(90).scroll_x().scroll_handle(code).child(Box().fixed().width(2000).height(80))));
+    }};
+  }));
+  settle();
+  const QPointingDevice pad("pad", 7, QInputDevice::DeviceType::TouchPad,
+                            QPointingDevice::PointerType::Finger, QInputDevice::Capability::PixelScroll, 1,
+                            3);
+  const auto scroll = [&](QPoint px, QPoint angle, Qt::ScrollPhase phase, const QPointingDevice* device) {
+    send(QWheelEvent({50, 50}, {50, 50}, px, angle, {}, {}, phase, false, Qt::MouseEventNotSynthesized,
+                     device));
+  };
+  const QPointingDevice* mouse = QPointingDevice::primaryPointingDevice();
+  scroll({}, {}, Qt::ScrollBegin, mouse);
+  scroll({-2, -7}, {-24, -84}, Qt::ScrollUpdate, mouse);  // as Wayland tells of a finger
+  scroll({}, {}, Qt::ScrollEnd, mouse);
+  EXPECT_EQ(code.offset(), (Point{-2, 0}));
+  EXPECT_EQ(list.offset(), (Point{0, -7}));
+  scroll({0, -5}, {0, -40}, Qt::NoScrollPhase, &pad);  // and X11
+  EXPECT_EQ(list.offset().y, -12);
+  scroll({0, -120}, {0, -120}, Qt::NoScrollPhase, mouse);
+  EXPECT_EQ(list.offset().y, -12 - 20 * QGuiApplication::styleHints()->wheelScrollLines());
 }
 
 TEST_F(ViewTest, TheLastWindowEndsTheApplication) {
