@@ -6,23 +6,14 @@ namespace tarv::ui {
 
 namespace {
 
-bool keep_child(Element& fresh, const Element& old) {
-  if (fresh.shared() == old.shared()) return true;
-  const View *view = fresh.node().view.get(), *old_view = old.node().view.get();
-  if (!view && !old_view) return keep_layout(fresh.node(), old.node());
-  if (!view || !old_view || view->cell != old_view->cell) return false;
-  fresh = old;  // the view itself knows whether it has changed
-  return true;
-}
-
 // Where children came or went, those before and after them are found from both ends.
 bool keep_children(std::vector<Element>& fresh, const std::vector<Element>& old) {
   const std::size_t shorter = std::min(fresh.size(), old.size());
   std::size_t kept = 0;
-  while (kept < shorter && keep_child(fresh[kept], old[kept])) kept++;
+  while (kept < shorter && keep_element(fresh[kept], old[kept])) kept++;
   if (kept == fresh.size() && kept == old.size()) return true;
   for (std::size_t left = 1; left <= shorter - kept; left++)
-    keep_child(fresh[fresh.size() - left], old[old.size() - left]);
+    keep_element(fresh[fresh.size() - left], old[old.size() - left]);
   return false;
 }
 
@@ -35,6 +26,15 @@ bool is_kept(const Node& fresh, const Node& old) {
 
 }  // namespace
 
+bool keep_element(Element& fresh, const Element& old) {
+  if (fresh.shared() == old.shared()) return true;
+  const View *view = fresh.node().view.get(), *old_view = old.node().view.get();
+  if (!view && !old_view) return keep_layout(fresh.node(), old.node());
+  if (!view || !old_view || view->cell != old_view->cell) return false;
+  fresh = old;  // the view itself knows whether it has changed
+  return true;
+}
+
 bool keep_layout(Node& fresh, Node& old) {
   if (fresh.id != old.id || !fresh.content != !old.content) return false;
   fresh.hovered = old.hovered;
@@ -43,7 +43,9 @@ bool keep_layout(Node& fresh, Node& old) {
     const Content &content = *fresh.content, &before = *old.content;
     kept = kept && typeid(content) == typeid(before) && fresh.content->replaces(*old.content);
   }
-  if (!keep_children(fresh.children, old.children) || !kept) return false;
+  // A list makes its children when it is placed.
+  if (!fresh.content && !keep_children(fresh.children, old.children)) return false;
+  if (!kept) return false;
   fresh.layout = old.layout;  // as the animation left it
   fresh.frame = old.frame;
   fresh.content_size = old.content_size;

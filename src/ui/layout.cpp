@@ -318,10 +318,10 @@ class Flex {
       const auto before = axis.before(s.inset).resolve(room), after = axis.after(s.inset).resolve(room);
       if (before && after)
         return Space::exactly(axis.clamp(s, std::max(0.0F, room - *before - *after), room));
-      // A layer can be larger than the element that it hangs on.
-      const Size window = window_.size();
-      return Space::up_to(
-          axis.clamp(s, child.extras && child.extras->layer > 0 ? axis.of(window) : room, room));
+      if (!child.extras || child.extras->layer == 0) return Space::up_to(axis.clamp(s, room, room));
+      // A layer can be larger than the element that it hangs on, but not than the window.
+      const float free = axis.of(window_.size()) - (child.extras->anchor ? 2 * Window::edge : 0);
+      return Space::up_to(axis.clamp(s, free, room));
     };
     const Space width = settle({true}), height = settle({false});
     const Size size = lay_out(child, width, height, false, window_);

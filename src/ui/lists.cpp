@@ -1,4 +1,6 @@
 // Lists that build only the rows that show.
+#include <numeric>
+
 #include "src/ui/layout.h"
 #include "src/ui/painter.h"
 #include "src/ui/window.h"
@@ -14,6 +16,13 @@ constexpr float guessed_height = 80;  // of a block that was never shown
 class Rows : public Content {
  public:
   Rows(std::size_t count, RowList::Build build) : count_(count), build_(std::move(build)) {}
+  bool replaces(Content& other) override {
+    auto& old = static_cast<Rows&>(other);
+    style_ = old.style_;
+    rows_ = std::move(old.rows_);
+    first_ = old.first_;
+    return true;
+  }
   bool prepare(const TextStyle& style, Window&) override {
     if (style_ == style) return false;
     style_ = style;
@@ -34,7 +43,7 @@ class Rows : public Content {
       node.children = build_(0, 1, window);
       width_ = bounds.width;
       row_ = node.children.empty() ? 0 : set(node, 0, 0, bounds, window);
-      first_ = built_ = 0;
+      built_ = 0;
       if (row_ <= 0) return;
     }
     const Edges& padding = node.layout.padding;
@@ -57,10 +66,15 @@ class Rows : public Content {
     if (first == first_ && count == built_) return refresh(node, window);
     node.children = build_(first, count, window);
     for (std::size_t i = 0; i < node.children.size(); i++) {
-      set(node, i, row_ * static_cast<float>(first + i) + padding.top, bounds, window);
+      const std::size_t before = first + i - first_;  // wraps around above the old rows
+      if (before < rows_.size()) keep_element(node.children[i], rows_[before]);
     }
     first_ = first;
     built_ = count;
+    for (std::size_t i = 0; i < node.children.size(); i++) {
+      set(node, i, row_ * static_cast<float>(first + i) + padding.top, bounds, window);
+    }
+    rows_ = node.children;
   }
   void paint(Rect, Painter&, Window&) override {}
 
@@ -85,6 +99,7 @@ class Rows : public Content {
   std::size_t count_;
   RowList::Build build_;
   TextStyle style_{.line_height = -1};
+  std::vector<Element> rows_;  // built last, from `first_` on; also by the list that this one replaces
   std::size_t first_ = 0, built_ = 0;
   float row_ = 0, width_ = 0;
 };
@@ -98,13 +113,19 @@ RowList::RowList(Id id, std::size_t count, Build build) {
 }
 
 struct BlockState::Data {
-  std::vector<float> heights;  // negative: never measured
+  std::vector<float> heights;  // as last seen, or guessed
   ScrollHandle scroll;
   std::uint64_t version = 0;
+  float width = 0;
+
+  float top_of(std::size_t index) const {
+    return std::accumulate(heights.begin(), heights.begin() + static_cast<std::ptrdiff_t>(index), 0.0F);
+  }
+  float total() const { return top_of(heights.size()); }
 };
 
 BlockState::BlockState(std::size_t count) : data_(std::make_shared<Data>()) {
-  data_->heights.assign(count, -1);
+  data_->heights.assign(count, guessed_height);
 }
 std::size_t BlockState::count() const {
   return data_->heights.size();
@@ -117,8 +138,12 @@ void BlockState::splice(std::size_t first, std::size_t removed, std::size_t adde
   auto& heights = data_->heights;
   first = std::min(first, heights.size());
   removed = std::min(removed, heights.size() - first);
+  // What comes and goes above the visible part doesn't move it.
+  float& offset = data_->scroll.state().offset.y;
+  const float top = data_->top_of(first), bottom = data_->top_of(first + removed);
+  if (offset < 0 && bottom <= -offset) offset += bottom - top - guessed_height * static_cast<float>(added);
   const auto at = heights.begin() + static_cast<std::ptrdiff_t>(first);
-  heights.insert(heights.erase(at, at + static_cast<std::ptrdiff_t>(removed)), added, -1);
+  heights.insert(heights.erase(at, at + static_cast<std::ptrdiff_t>(removed)), added, guessed_height);
   data_->version++;
 }
 
@@ -128,6 +153,12 @@ class Blocks : public Content {
  public:
   Blocks(BlockState state, std::function<Element(std::size_t, Window&)> build)
       : state_(std::move(state)), build_(std::move(build)) {}
+  bool replaces(Content& other) override {
+    auto& old = static_cast<Blocks&>(other);
+    style_ = old.style_;
+    before_ = std::move(old.built_);
+    return true;
+  }
   bool prepare(const TextStyle& style, Window&) override {
     if (style_ == style) return false;
     style_ = style;
@@ -139,14 +170,16 @@ class Blocks : public Content {
   void place(Node& node, Rect bounds, Window& window) override {
     BlockState::Data& data = state_.data();
     ScrollHandle::State& scroll = data.scroll.state();
-    if (bounds.width != width_ || data.version != version_) built_.clear();
-    if (bounds.width != width_ && width_ > 0) data.heights.assign(data.heights.size(), -1);
-    width_ = bounds.width;
-    version_ = data.version;
-    const bool at_end = std::exchange(scroll.to_end, false);
-    if (at_end) scroll.offset.y = -total(data);
+    bool at_end = std::exchange(scroll.to_end, false);
+    if (bounds.width != std::exchange(data.width, bounds.width)) {
+      built_.clear();
+      // Who reads the end goes on reading it.
+      at_end |= scroll.offset.y < 0 && scroll.offset.y <= scroll.viewport.height - data.total() + 1;
+    }
+    if (data.version != std::exchange(version_, data.version)) built_.clear();
+    if (at_end) scroll.offset.y = -data.total();
     if (const auto index = std::exchange(scroll.reveal, std::nullopt))
-      scroll.offset.y = -top_of(data, *index);
+      scroll.offset.y = -data.top_of(std::min(*index, data.heights.size()));
 
     // The window may have put a newer rendering of a view in a block's place.
     if (node.children.size() == built_.size()) {
@@ -157,63 +190,53 @@ class Blocks : public Content {
     // Heights become known while blocks are built: what stands above keeps the view where it is.
     std::map<std::size_t, Element> built;
     for (int round = 0; round < 4; round++) {
-      const float seen = -std::min(0.0F, std::max(scroll.offset.y, bounds.height - total(data)));
-      float y = 0, shift = 0;
+      const float before = -std::min(0.0F, std::max(scroll.offset.y, bounds.height - data.total()));
+      float y = 0, seen = before;
       for (std::size_t i = 0; i < data.heights.size(); i++) {
-        const float guess = data.heights[i] < 0 ? guessed_height : data.heights[i];
+        const float guess = data.heights[i];
         if (y + guess >= seen - overdraw && y <= seen + bounds.height + overdraw && !built.contains(i)) {
           const auto old = built_.find(i);
           Element block = old != built_.end() ? old->second : build_(i, window);
+          if (const auto before = before_.find(i); before != before_.end()) {
+            keep_element(block, before->second);
+            before_.erase(before);
+          }
           node.children = {block};
           window.adopt(node, node.children[0], i, style_);
           block = node.children[0];
           const float height =
               lay_out_alone(block.node(), Space::exactly(bounds.width), Space::up_to(unbounded), window)
                   .height;
-          if (y + guess <= seen) shift += height - guess;
+          if (y + guess <= seen) seen += height - guess;
           data.heights[i] = height;
           built.emplace(i, block);
         }
-        y += data.heights[i] < 0 ? guessed_height : data.heights[i];
+        y += data.heights[i];
       }
-      if (at_end) {
-        const float before = scroll.offset.y;
-        scroll.offset.y = std::min(0.0F, bounds.height - total(data));
-        if (before == scroll.offset.y) break;
-      } else {
-        scroll.offset.y = -seen - shift;
-        if (shift == 0) break;
-      }
+      if (at_end) seen = std::max(0.0F, data.total() - bounds.height);
+      scroll.offset.y = -seen;
+      if (seen == before) break;
     }
     built_ = std::move(built);
+    before_.clear();
     node.children.clear();
     float y = 0;
     std::size_t next = 0;
     for (const auto& [index, block] : built_) {
-      for (; next < index; next++) y += data.heights[next] < 0 ? guessed_height : data.heights[next];
+      for (; next < index; next++) y += data.heights[next];
       block.node().frame = {node.layout.padding.left, y + node.layout.padding.top, bounds.width,
                             data.heights[index]};
       node.children.push_back(block);
     }
-    node.content_size = {bounds.width, total(data) + node.layout.padding.top + node.layout.padding.bottom};
+    node.content_size = {bounds.width, data.total() + node.layout.padding.top + node.layout.padding.bottom};
   }
   void paint(Rect, Painter&, Window&) override {}
 
  private:
-  static float top_of(const BlockState::Data& data, std::size_t index) {
-    float y = 0;
-    for (std::size_t i = 0; i < std::min(index, data.heights.size()); i++) {
-      y += data.heights[i] < 0 ? guessed_height : data.heights[i];
-    }
-    return y;
-  }
-  static float total(const BlockState::Data& data) { return top_of(data, data.heights.size()); }
-
   BlockState state_;
   std::function<Element(std::size_t, Window&)> build_;
   TextStyle style_{.line_height = -1};
-  std::map<std::size_t, Element> built_;
-  float width_ = 0;
+  std::map<std::size_t, Element> built_, before_;  // `before_` by the list that this one replaces
   std::uint64_t version_ = 0;
 };
 

@@ -276,7 +276,7 @@ void TextInput::save_image(const ClipboardImage& image, const Cx& cx) {
 void TextInput::press(const MouseEvent& event, Window& window, const Cx& cx) {
   window.focus(focus_);
   selecting_ = true;
-  const std::size_t index = index_for_point(event.position, false);
+  const std::size_t index = index_for_point(event.position);
   if (event.clicks >= 3) {
     move_to(0, cx);
     select_to(content_.size(), cx);
@@ -292,6 +292,29 @@ void TextInput::press(const MouseEvent& event, Window& window, const Cx& cx) {
   } else {
     move_to(index, cx);
   }
+}
+
+// Beyond the field's edges the text goes on by itself, for as long as the button is held.
+void TextInput::drag(Point to, const Cx& cx) {
+  dragged_to_ = to;
+  select_to(index_for_point(to), cx);
+  if (bounds_.contains(to) || !drag_.is_done()) return;
+  drag_ = start_task(cx.app(), [&app = cx.app(), self = cx.weak()]() -> Task<> {
+    for (bool more = true; more;) {
+      co_await wait_ms(app, 50);
+      const auto input = self.lock();
+      more = input &&
+             input->update(app, [](TextInput& text, const Cx& there) { return text.follow_drag(there); });
+    }
+  });
+}
+
+bool TextInput::follow_drag(const Cx& cx) {
+  if (!selecting_ || bounds_.contains(dragged_to_)) return false;
+  const float away = std::max(bounds_.y - dragged_to_.y, dragged_to_.y - bounds_.bottom());
+  const std::size_t index = index_for_point(dragged_to_, std::clamp(static_cast<int>(away / 20) + 1, 1, 5));
+  if (index != cursor()) select_to(index, cx);
+  return true;
 }
 
 }  // namespace tarv::ui

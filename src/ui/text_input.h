@@ -1,6 +1,7 @@
 // An editable text: a line, or several. Views create one as an entity, draw it and subscribe to its events.
 #pragma once
 
+#include "src/ui/task.h"
 #include "src/ui/text_rows.h"
 #include "src/ui/window.h"
 
@@ -59,6 +60,9 @@ class TextInput {
   void move_to(std::size_t offset, const Cx& cx);
   void select_to(std::size_t offset, const Cx& cx);
 
+  // Also for presses on the field around the input: the nearest letter counts.
+  void press(const MouseEvent& event, Window& window, const Cx& cx);
+
   Element render(Window& window, Cx& cx);
 
  private:
@@ -86,13 +90,14 @@ class TextInput {
   void copy(bool cut, const Cx& cx);
   void paste(const Cx& cx);
   void save_image(const ClipboardImage& image, const Cx& cx);
-  void press(const MouseEvent& event, Window& window, const Cx& cx);
+  void drag(Point to, const Cx& cx);
+  bool follow_drag(const Cx& cx);
   void changed(const Cx& cx) const;
 
   // Shown text: rows, and where the pointer meets them.
   void lay_out_rows(float width, const Font& font, TextSystem& system);
   float indent(std::size_t row) const;
-  std::size_t index_for_point(Point point, bool beyond) const;
+  std::size_t index_for_point(Point point, int beyond = 0) const;
   std::optional<Rect> bounds_for(Range range) const;
 
   std::string content_, placeholder_;
@@ -101,7 +106,9 @@ class TextInput {
   bool reversed_ = false;
   std::optional<Range> marked_;
   FocusHandle focus_ = FocusHandle::create();
-  bool selecting_ = false;
+  bool selecting_ = false;  // with the pointer, which is here:
+  Point dragged_to_;
+  Task<> drag_;
   std::optional<float> column_;  // the x that moving up and down keeps to
 
   std::vector<Edit> undo_, redo_;

@@ -61,7 +61,7 @@ class TextInputBridgeOf : public TextInputBridge {
   std::optional<Rect> bounds_for_range(Range range) override { return in().bounds_for(from_utf16(range)); }
   std::optional<std::size_t> index_for_point(Point point) override {
     if (!in().bounds_.contains(point)) return std::nullopt;
-    return offset_to_utf16(in().content_, in().index_for_point(point, false));
+    return offset_to_utf16(in().content_, in().index_for_point(point));
   }
   void select(Range range) override {
     change([&](TextInput& self, const TextInput::Cx& cx) {
@@ -107,14 +107,13 @@ float TextInput::indent(std::size_t row) const {
   return rows_[row].line->is_rtl ? std::max(0.0F, bounds_.width - right_margin - width) : 0;
 }
 
-// `beyond`: also the rows just above and below those that show, so that a drag scrolls.
-std::size_t TextInput::index_for_point(Point point, bool beyond) const {
+// Above and below the field: its first and last row, or up to `beyond` rows further.
+std::size_t TextInput::index_for_point(Point point, int beyond) const {
   if (content_.empty() || !rows_.is_current()) return 0;
-  const auto shown = static_cast<std::ptrdiff_t>(std::max(1.0F, std::round(bounds_.height / row_height)));
-  const auto first = static_cast<std::ptrdiff_t>(first_row_);
-  const float down = std::floor((point.y - bounds_.y) / row_height);
-  const float least = beyond ? -1 : 0, most = static_cast<float>(shown - (beyond ? 0 : 1));
-  const auto wanted = first + static_cast<std::ptrdiff_t>(std::clamp(down, least, most));
+  const float shown = std::max(1.0F, std::round(bounds_.height / row_height));
+  const float down = std::clamp(std::floor((point.y - bounds_.y) / row_height), -static_cast<float>(beyond),
+                                shown - 1 + static_cast<float>(beyond));
+  const auto wanted = static_cast<std::ptrdiff_t>(first_row_) + static_cast<std::ptrdiff_t>(down);
   const auto row = static_cast<std::size_t>(
       std::clamp<std::ptrdiff_t>(wanted, 0, static_cast<std::ptrdiff_t>(rows_.size()) - 1));
   return std::min(rows_.closest(row, point.x - bounds_.x + scroll_x_ - indent(row)), content_.size());
@@ -182,7 +181,7 @@ class TextInputElement : public Content {
     window.capture_mouse(
         [input = input_](MouseEvent& event, Window& there) {
           input.update(there.app(), [&](TextInput& text, const TextInput::Cx& cx) {
-            if (text.selecting_) text.select_to(text.index_for_point(event.position, true), cx);
+            if (text.selecting_) text.drag(event.position, cx);
           });
         },
         [input = input_](MouseEvent&, Window& there) {

@@ -225,6 +225,22 @@ TEST(TextInput, GrowsToSevenRowsAndKeepsTheCaretInView) {
   EXPECT_EQ(rows(), "2345678");
 }
 
+TEST(TextInput, ADragBeyondTheEdgeScrollsForAsLongAsItLasts) {
+  Field field({.multiline = true});
+  std::string text;
+  for (int i = 0; i < 40; i++) text += "line\n";
+  field.set(text, 0);
+  const Rect at = field.test.find("field").bounds;
+  field.test.press_at({at.x + 1, at.y + 5});
+  field.test.move_to({at.x + 1, at.bottom() + 5});
+  EXPECT_EQ(field.selection().end, 30U);  // the last row that shows
+  field.test.advance(210);
+  EXPECT_EQ(field.selection().end, 50U);
+  field.test.release_at({at.x + 1, at.bottom() + 5});
+  field.test.advance(200);
+  EXPECT_EQ(field.selection().end, 50U);
+}
+
 TEST(TextInput, ALongLineScrollsOnlyAsFarAsItsCaret) {
   Field field;
   field.set(std::string(50, 'x'), 50);

@@ -114,6 +114,11 @@ Element text_field(const Entity<TextInput>& input, const App& app) {
       .align(Align::center)
       .corner_radius(14)
       .fill(theme_of(app).surface_4)
+      .cursor(Cursor::text)
+      .on_press([input](MouseEvent& event, Window& window) {
+        input.update(window.app(),
+                     [&](TextInput& self, const TextInput::Cx& cx) { self.press(event, window, cx); });
+      })
       .child(ChildView(input));
 }
 

@@ -16,7 +16,6 @@ std::uint64_t hash(std::string_view text) {
 }
 
 constexpr double tooltip_delay = 500;
-constexpr float window_edge = 8;
 
 }  // namespace
 
@@ -112,7 +111,7 @@ std::vector<Rect> Window::draw() {
   if (update_hover()) paint_all();
   std::erase_if(views_, [&](const auto& view) { return view.second.frame != frame_; });
   std::erase_if(animations_, [&](const auto& animation) { return animation.second.second != frame_; });
-  std::erase_if(scrolls_, [&](const auto& scroll) { return scroll.second.second != frame_; });
+  std::erase_if(scrolls_, [&](const auto& scroll) { return scroll.second.frame != frame_; });
   if (animating_) redraw();
   if (input_) platform_->input_changed();
   return damage(previous_, scene_);
@@ -236,8 +235,8 @@ void Window::paint_layer(Layer layer, Painter& painter) {
     if (extras.anchor_point) at.x = extras.anchor_point->x, at.y = extras.anchor_point->y;
     if (*extras.anchor == Corner::top_right || *extras.anchor == Corner::bottom_right) at.x -= at.width;
     if (*extras.anchor == Corner::bottom_left || *extras.anchor == Corner::bottom_right) at.y -= at.height;
-    at.x = std::max(window_edge, std::min(at.x, size_.width - window_edge - at.width));
-    at.y = std::max(window_edge, std::min(at.y, size_.height - window_edge - at.height));
+    at.x = std::max(edge, std::min(at.x, size_.width - edge - at.width));
+    at.y = std::max(edge, std::min(at.y, size_.height - edge - at.height));
   }
   paint_node(layer.element, layer.bounds, layer.color, painter);
 }
@@ -324,9 +323,13 @@ void Window::paint_node(const Element& element, Rect bounds, Color color, Painte
 
 ScrollHandle Window::scroll_of(const Node& node) {
   if (node.extras && node.extras->scroll) return *node.extras->scroll;
-  auto& [handle, last] = scrolls_[node.path];
-  last = frame_;
-  return handle;
+  // Two boxes of one name have the same path.
+  std::uint64_t path = node.path;
+  while (scrolls_[path].frame == frame_ && scrolls_[path].node != &node) path = mix(path, 1);
+  Scroll& scroll = scrolls_[path];
+  scroll.frame = frame_;
+  scroll.node = &node;
+  return scroll.handle;
 }
 
 void Window::settle_scroll(Node& node, Rect viewport) {
@@ -362,11 +365,11 @@ void Window::paint_tooltip(Painter& painter) {
   prepare_child(above, *tooltip_element_, 0, style, 2);
   Node& node = tooltip_element_->node();
   node.parent = nullptr;
-  const Size size = lay_out_alone(node, Space::up_to(360), Space::up_to(size_.height), *this);
+  const Size size = lay_out_alone(node, Space::up_to(360), Space::up_to(size_.height - 2 * edge), *this);
   const Rect near = hit->bounds;
   Rect bounds{near.center().x - size.width / 2, near.bottom() + 6, size.width, size.height};
-  if (bounds.bottom() > size_.height - window_edge) bounds.y = near.y - 6 - size.height;
-  bounds.x = std::max(window_edge, std::min(bounds.x, size_.width - window_edge - size.width));
+  if (bounds.bottom() > size_.height - edge) bounds.y = near.y - 6 - size.height;
+  bounds.x = std::max(edge, std::min(bounds.x, size_.width - edge - size.width));
   const auto saved = painter.save();
   painter.unclip();
   paint_node(*tooltip_element_, bounds, style.color, painter);

@@ -79,6 +79,7 @@ class Window {
   void adopt(Node& parent, Element& child, std::size_t index, const TextStyle& style);
   ScrollHandle scroll_of(const Node& node);
   static Rect inner(const Node& node, Rect bounds);  // within its border and padding
+  static constexpr float edge = 8;                   // kept free around popovers and tooltips
 
  private:
   struct State {
@@ -135,8 +136,13 @@ class Window {
   std::optional<Element> root_;
   std::unordered_map<const EntityCell*, ViewSlot> views_;
   ViewSlot* rendering_ = nullptr;
-  std::unordered_map<std::uint64_t, std::pair<double, std::uint64_t>> animations_;     // start, last frame
-  std::unordered_map<std::uint64_t, std::pair<ScrollHandle, std::uint64_t>> scrolls_;  // by path; last frame
+  std::unordered_map<std::uint64_t, std::pair<double, std::uint64_t>> animations_;  // start, last frame
+  struct Scroll {
+    ScrollHandle handle;
+    std::uint64_t frame = 0;  // in which it was used last
+    const Node* node = nullptr;
+  };
+  std::unordered_map<std::uint64_t, Scroll> scrolls_;  // by path
   std::uint64_t frame_ = 0;
   double frame_time_ = 0;
   Color text_color_;

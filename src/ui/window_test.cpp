@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <numeric>
+
 #include "src/ui/painter.h"
 #include "src/ui/test_app.h"
 
@@ -82,6 +84,36 @@ TEST(Window, AnOccludingLayerKeepsEventsFromWhatIsBelow) {
   test.click("popover");
   EXPECT_EQ(above, 1);
   EXPECT_EQ(below, 0);
+}
+
+TEST(Window, APopoverTallerThanTheWindowScrollsInside) {
+  TestApp test;
+  test.show(
+      [&](Window&) {
+        Element menu = Box("menu").padding(5).scroll_y();
+        for (std::size_t i = 0; i < 50; i++) menu.child(Box(Id("row", i)).size(20).fixed());
+        return Box("root").child(
+            Box("chip").margin_top(150).size(20).child(Anchored(Corner::top_left, menu).top(24)));
+      },
+      300, 200);
+  EXPECT_EQ(test.find("menu").bounds, (Rect{8, 8, 30, 184}));
+  test.wheel("menu", {0, -100});
+  EXPECT_EQ(test.find("row-49").bounds.bottom(), 187);
+}
+
+TEST(Window, BoxesOfOneNameScrollOnTheirOwn) {
+  TestApp test;
+  test.show([&](Window&) {
+    Box root("root");
+    for (std::size_t i = 0; i < 2; i++) {
+      root.child(Box().child(
+          Box("code").height(100).fixed().scroll_y().child(Box(Id("text", i)).height(300).fixed())));
+    }
+    return root;
+  });
+  test.wheel("code", {0, -1});
+  EXPECT_EQ(test.find("text-0").bounds.y, -20);
+  EXPECT_EQ(test.find("text-1").bounds.y, 100);
 }
 
 TEST(Window, HoverChangesTheFillAndShowsTheGroup) {
@@ -236,6 +268,49 @@ TEST(Lists, BlocksKeepTheirPlaceWhileOthersComeAndGo) {
   test.window->redraw();
   EXPECT_EQ(test.find("block-200").bounds, (Rect{0, 280, 300, 120}));
   EXPECT_FALSE(test.has("block-0"));
+}
+
+TEST(Lists, WhatIsReadStaysWhereItIs) {
+  TestApp test;
+  std::vector<int> heights(200);  // by width: the boxes are as high as their letters need
+  std::iota(heights.begin(), heights.end(), 20);
+  const BlockState state(200);
+  float grown = 0;
+  const auto page = [&](Window& window) {
+    return Box("root").child(BlockList("list", state, [&](std::size_t i, Window&) {
+                               const float height =
+                                   static_cast<float>(heights[i]) * 300 / window.size().width;
+                               return Box(Id("block", static_cast<std::size_t>(heights[i])))
+                                   .height(height + (i == 90 ? grown : 0));
+                             }).fill_rest());
+  };
+  test.show(page, 300, 400);
+  state.scroll().scroll_to_item(100);
+  test.window->redraw();
+  EXPECT_EQ(test.find("block-120").bounds, (Rect{0, 0, 300, 120}));
+  const auto stays = [&] { EXPECT_NEAR(test.find("block-120").bounds.y, 0, 0.01); };
+  test.app.set_global(1);  // everything renders anew
+  test.window->redraw();
+  stays();
+  grown = 70;  // above what shows, but near it
+  test.app.set_global(2);
+  test.window->redraw();
+  stays();
+  heights.insert(heights.begin() + 3, {7, 8, 9});
+  state.splice(3, 0, 3);
+  test.window->redraw();
+  stays();
+  heights.erase(heights.begin() + 40, heights.begin() + 60);
+  state.splice(40, 20, 0);
+  test.window->redraw();
+  stays();
+  test.window->resized({150, 400});
+  stays();
+  state.scroll().scroll_to_end();
+  test.window->redraw();
+  EXPECT_EQ(test.find("block-219").bounds.bottom(), 400);
+  test.window->resized({100, 400});
+  EXPECT_EQ(test.find("block-219").bounds.bottom(), 400);
 }
 
 TEST(Lists, ABlockThatIsAViewGrowsWithIt) {
