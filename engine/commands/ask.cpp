@@ -49,6 +49,10 @@ std::optional<std::string> failureText(Error error, const AskOptions& options, c
     case Error::OneOffSessionNotResumable:
       return "subagent child sessions cannot be resumed directly; message the named agent from its parent "
              "session";
+    case Error::SessionBusy:
+      return "session busy: another tarv works in it; wait for its end, or leave out --resume";
+    case Error::NoSavedSessions:
+      return "no saved sessions for this workspace; leave out --resume to begin one";
     case Error::UnknownConfiguredProvider:
     case Error::InvalidProviderValue:
       return options.run.provider

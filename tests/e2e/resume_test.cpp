@@ -59,6 +59,18 @@ TEST(AskResume, ASessionKeepsTheModelThatWasChosenForIt) {
   EXPECT_EQ(model.requests().back().header("ai-language-model-id"), "scripted");
 }
 
+TEST(AskResume, SaysWhyASessionCanNotGoOn) {
+  ScriptedModel model({silence()});
+  Tarv tarv;
+  tarv.useModel(model);
+  EXPECT_THAT(tarv.run({"ask", "--resume=last", "hi"}).errors, HasSubstr("leave out --resume to begin one"));
+  const process::Child busy = tarv.start({"ask", "first"});
+  ASSERT_TRUE(within(10'000, [&] { return model.requests().size() == 1; }));
+  EXPECT_THAT(tarv.run({"ask", "--resume=last", "hi"}).errors, HasSubstr("another tarv works in it"));
+  shell({"kill $0", std::to_string(busy.pid())});
+  busy.wait();
+}
+
 // What the model has read it need not read again.
 TEST(AskResume, ALaterRunKnowsTheRulesOfTheFoldersBelow) {
   const ModelAnswer read = call("read_file", R"({"path":"sub/a.txt"})");
