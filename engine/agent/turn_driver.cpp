@@ -36,7 +36,13 @@ ModelStep stepOf(const TurnState& turn, ModelReply& reply) {
 }  // namespace
 
 TurnDriver::TurnDriver(TurnState& turn)
-    : turn_(turn), model_(turn), tools_({.host = turn.host, .options = turn.options, .turnId = turn.id}) {}
+    : turn_(turn),
+      model_(turn),
+      tools_({.host = turn.host,
+              .options = turn.options,
+              .turnId = turn.id,
+              .conversation = &turn.messages,
+              .images = turn.capabilities.images}) {}
 
 Ending TurnDriver::run() {
   while (true) {

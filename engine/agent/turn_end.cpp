@@ -11,9 +11,9 @@ TurnSummary summaryOf(const TurnState& turn) {
           .thinkingMs = turn.thinkingMs,
           .durationMs = static_cast<std::uint64_t>(std::max<std::int64_t>(0, now - turn.startedAtMs)),
           .inputTokens = turn.usage.input.value_or(0),
-          .outputTokens = turn.usage.output.value_or(turn.estimatedOutput),
+          .outputTokens = turn.usage.output.value_or(0) + turn.estimatedOutput,
           .inputExact = turn.usage.input.has_value(),
-          .outputExact = turn.usage.output.has_value()};
+          .outputExact = turn.usage.output.has_value() && turn.estimatedOutput == 0};
 }
 
 // An error may have ended the turn between a call and its result: no provider takes such a history.

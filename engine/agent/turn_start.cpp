@@ -174,6 +174,11 @@ class TurnStart {
     }
     history::appendFrameMessages(turn_.messages, history, request_.resume);
     loadToolImages();
+    const bool images =
+        !prompt.images.empty() ||
+        !std::ranges::all_of(turn_.messages, &std::vector<ImageEntry>::empty, &ModelMessage::images);
+    if (images && turn_.capabilities.images == ImageSupport::native)
+      TRY(history::dropVisionExchanges(turn_.messages, *turn_.options.provider, turn_.options.model));
     TRY(history::projectProviderReplays(turn_.messages, *turn_.options.provider, turn_.options.model));
     history::rewriteOldCalls(turn_.messages, turn_.host.tools);
     turn_.messages.push_back({.role = Role::user,

@@ -118,6 +118,22 @@ TEST(Turn, LeavesAConversationThatProvidersTake) {
   EXPECT_EQ(run.ask("Hello?").answer, "Hi.");
 }
 
+// Models know a tool of that name from other programs; where they see images themselves, it has no use.
+TEST(Turn, GoesOnWithoutAVisionTool) {
+  ScriptedModel model(
+      {test::call("vision", "{}").call("note", "{}"), test::say("Then not."), test::say("Hi.")});
+  TestRun run(model);
+  run.host.modelInfo = [](std::string_view, bool) -> Result<ModelCapabilities> {
+    return ModelCapabilities{.images = ImageSupport::native};
+  };
+  EXPECT_EQ(run.ask("Look.").answer, "Then not.");
+  EXPECT_TRUE(model.request(1).toolResults()[0].contains("native image input without Vision"));
+  std::get<AnsweredTurn>(run.history[0]).user.images = {{.id = 1, .mediaType = "image/png"}};
+  run.ask("Hello.");
+  EXPECT_EQ(model.request(2).toolResults(), std::vector<std::string>{"noted {}"});
+  EXPECT_FALSE(model.request(2).body.contains("vision"));
+}
+
 TEST(Turn, KeepsToItsStepsAndItsAnswers) {
   ScriptedModel model({});
   model.otherwise(test::call("note", "{}"));

@@ -6,19 +6,6 @@ namespace tarv {
 
 namespace {
 
-// "ChatGptOAuthUnavailable" as "chat gpt o auth unavailable".
-std::string nameAsWords(Error error) {
-  std::string_view name = errorName(error);
-  std::string words;
-  for (std::size_t i = 0; i < name.size(); ++i) {
-    bool lowerBefore = i > 0 && text::isLower(name[i - 1]);
-    bool lowerAfter = i + 1 < name.size() && text::isLower(name[i + 1]);
-    if (i > 0 && text::isUpper(name[i]) && (lowerBefore || lowerAfter)) words += ' ';
-    words += text::toLower(name[i]);
-  }
-  return words;
-}
-
 std::string_view ownMessage(Error error) {
   switch (error) {
     case Error::ReadFailed:
@@ -148,10 +135,22 @@ std::string_view ownFileText(Error error) {
 }
 
 std::string orNameAsWords(std::string_view own, Error error) {
-  return own.empty() ? nameAsWords(error) : std::string(own);
+  return own.empty() ? errorNameAsWords(errorName(error)) : std::string(own);
 }
 
 }  // namespace
+
+// "ChatGptOAuthUnavailable" as "chat gpt o auth unavailable".
+std::string errorNameAsWords(std::string_view name) {
+  std::string words;
+  for (std::size_t i = 0; i < name.size(); ++i) {
+    bool lowerBefore = i > 0 && text::isLower(name[i - 1]);
+    bool lowerAfter = i + 1 < name.size() && text::isLower(name[i + 1]);
+    if (i > 0 && text::isUpper(name[i]) && (lowerBefore || lowerAfter)) words += ' ';
+    words += text::toLower(name[i]);
+  }
+  return words;
+}
 
 std::string errorMessage(Error error) {
   return orNameAsWords(ownMessage(error), error);

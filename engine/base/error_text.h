@@ -9,6 +9,8 @@ namespace tarv {
 
 // "connection refused", "the disk is full"; without words of its own, the error's name as words.
 std::string errorMessage(Error error);
+// An error's name as words: "FileNotFound" as "file not found".
+std::string errorNameAsWords(std::string_view name);
 
 // About a file: "the file was not found", "access was denied".
 std::string fileErrorText(Error error);

@@ -2,16 +2,14 @@
 
 #include "engine/base/clock.h"
 #include "engine/commands/ask_tool_record.h"
+#include "engine/tools/call_titles.h"
 
 namespace tarv {
 void AskCalls::onEvent(const ToolEvent& event) {
   using Kind = ToolEvent::Kind;
   switch (event.kind) {
-    case Kind::announced: {
-      const std::lock_guard lock(mutex_);
-      open(event);
-      return;
-    }
+    case Kind::announced:
+      return announce(event);
     case Kind::started:
       return start(event);
     case Kind::progress:
@@ -35,15 +33,43 @@ AskCalls::OpenCall& AskCalls::open(const ToolEvent& event) {
   return *found;
 }
 
+void AskCalls::announce(const ToolEvent& event) {
+  const std::lock_guard lock(mutex_);
+  show(open(event), event.title);
+}
+
+// A change of a file is told once it is done, with its size.
+void AskCalls::show(OpenCall& call, const std::string& title) {
+  if (!output_.showsProgress() || title.empty() || title == call.shown ||
+      tools::isFileMutationTool(call.call.name))
+    return;
+  call.shown = title;
+  if (std::erase(silenced_, title) == 0) output_.line(title);
+}
+
+// Whether the end tells more than the beginning.
+bool AskCalls::isNews(const OpenCall& call, const ToolEvent& event) {
+  if (event.title.empty() || call.endTold || event.outcome == ToolOutcome::cancelled) return false;
+  const bool agent = event.toolName == "subagent" && event.title != call.shown;
+  return event.outcome != ToolOutcome::completed || call.shown.empty() || agent;
+}
+
+void AskCalls::showEnd(const OpenCall& call, const ToolEvent& event) {
+  const bool comesAgain =
+      event.outcome == ToolOutcome::deferred || event.text.starts_with("Not executed: ") || !call.startTold;
+  if (event.outcome != ToolOutcome::completed && comesAgain && !call.shown.empty())
+    silenced_.push_back(call.shown);
+  if (!output_.showsProgress() || !isNews(call, event)) return;
+  if (event.outcome == ToolOutcome::deferred && std::exchange(putOff_, event.title) == event.title) return;
+  output_.line(event.title);
+}
+
 void AskCalls::start(const ToolEvent& event) {
   const std::lock_guard lock(mutex_);
   OpenCall& call = open(event);
   if (std::exchange(call.startTold, true)) return;
   call.startedAtMs = clock::nowMs();
-  if (output_.showsProgress() && std::erase(silenced_, event.title) == 0) {
-    call.shown = event.title;
-    output_.line(event.title);
-  }
+  show(call, event.title);
   if (output_.tells(AskFormat::events)) {
     output_.event(
         ask::writeToolStart(call.call, ask::callTarget(tools_, call.call, workspace_), call.startedAtMs));
@@ -57,6 +83,11 @@ void AskCalls::onResult(const ToolCall& call, const Result<ToolRunResult>& resul
   if (found != open_.end()) found->output = result->output;
 }
 
+void AskCalls::toldOf(const ToolCall& call) {
+  const std::lock_guard lock(mutex_);
+  open({.callId = call.id}).endTold = true;
+}
+
 void AskCalls::end(const ToolEvent& event) {
   const std::lock_guard lock(mutex_);
   open(event);
@@ -64,14 +95,7 @@ void AskCalls::end(const ToolEvent& event) {
   OpenCall call = std::move(*found);
   open_.erase(found);
 
-  if (output_.tells(AskFormat::text)) {
-    const bool comesAgain =
-        (event.outcome == ToolOutcome::denied && event.text.starts_with("Not executed: ")) ||
-        (event.outcome == ToolOutcome::deferred &&
-         event.text.starts_with("Reading project instructions before continuing: "));
-    if (comesAgain && !call.shown.empty()) silenced_.push_back(std::move(call.shown));
-    return;
-  }
+  if (output_.tells(AskFormat::text)) return showEnd(call, event);
   const std::int64_t now = clock::nowMs();
   if (output_.tells(AskFormat::events)) {
     const std::string start =

@@ -19,6 +19,9 @@ class AskCalls {
   // What a call gave, before its end is told.
   void onResult(const ToolCall& call, const Result<ToolRunResult>& result);
 
+  // Somebody else has told the user what becomes of this call.
+  void toldOf(const ToolCall& call);
+
   // The turn has ended by an error: so have its calls.
   void endOpen(ToolOutcome outcome, std::string_view error);
   std::vector<AskToolCall> takeRecords();
@@ -29,14 +32,19 @@ class AskCalls {
     std::string shown;  // the line that told of it
     std::int64_t startedAtMs = 0;
     bool startTold = false;
+    bool endTold = false;
     std::optional<ToolOutput> output;
 
     const std::string& id() const { return call.id; }
   };
 
   OpenCall& open(const ToolEvent& event);
+  void announce(const ToolEvent& event);
   void start(const ToolEvent& event);
   void end(const ToolEvent& event);
+  void show(OpenCall& call, const std::string& title);
+  void showEnd(const OpenCall& call, const ToolEvent& event);
+  static bool isNews(const OpenCall& call, const ToolEvent& event);
 
   AskOutput& output_;
   const std::span<const ToolDef> tools_;
@@ -44,6 +52,7 @@ class AskCalls {
   std::mutex mutex_;
   std::vector<OpenCall> open_;
   std::vector<std::string> silenced_;  // lines not to be shown again when their calls are repeated
+  std::string putOff_;                 // the last line on calls that wait for rules to be read
   std::vector<AskToolCall> records_;
 };
 

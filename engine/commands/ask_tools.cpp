@@ -123,10 +123,13 @@ Result<PermissionDecision> AskTools::State::settle(const ToolCall& call, Permiss
                                                    Result<PermissionDecision> decision) {
   if (!decision || decision->allowed()) return decision;
   const std::string title = titleOf(call);
-  if (decision->reason() == DenialReason::reviewUnavailable && toldHeld.insert(title).second)
+  if (decision->reason() == DenialReason::reviewUnavailable && toldHeld.insert(title).second) {
     output.notice("system", "warning", permissions::heldActionNotice(text::collapseToOneLine(title, 400)));
+    calls.toldOf(call);
+  }
   if (decision->outcome != PermissionOutcome::permissionRequired) return decision;
   output.report(permissions::blockedActionReport(*decision, mode, title));
+  calls.toldOf(call);
   return fail(Error::NonInteractivePermissionRequired);
 }
 

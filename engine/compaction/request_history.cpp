@@ -170,6 +170,31 @@ void appendFrameMessages(Conversation& to, std::span<const ConversationFrame> fr
   }
 }
 
+Result<> dropVisionExchanges(Conversation& messages, const ProviderBackend& provider,
+                             const ModelRef& target) {
+  const auto isVision = [](const ToolCall& call) { return call.name == "vision"; };
+  const auto callsVision = [&](const ModelMessage& message) {
+    return std::ranges::any_of(message.calls, isVision);
+  };
+  if (std::ranges::none_of(messages, callsVision)) return {};
+  Conversation kept;
+  for (const ModelMessage& message : messages) {
+    if (message.role == Role::tool && message.toolName == "vision") continue;
+    ModelMessage rest = message;
+    if (std::erase_if(rest.calls, isVision) > 0) {
+      if (rest.calls.empty() && rest.text.empty()) continue;
+      if (rest.replay && reasoning::bindingMatches(rest.replay->source, target)) {
+        auto parts = TRY(provider.filterReplay(*rest.replay, rest.calls, !rest.text.empty(), true));
+        rest.replay.reset();
+        if (parts) rest.replay = ProviderReplay{.source = target, .parts = std::move(*parts)};
+      }
+    }
+    kept.push_back(std::move(rest));
+  }
+  messages = std::move(kept);
+  return {};
+}
+
 Result<> projectProviderReplays(Conversation& messages, const ProviderBackend& provider,
                                 const ModelRef& target) {
   for (std::size_t at = 0; at < messages.size(); ++at) {

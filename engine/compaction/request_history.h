@@ -21,6 +21,9 @@ std::string_view resumePrompt(std::span<const ConversationFrame> frames);
 // Without the turns at the end that were cut off again before they did anything.
 std::span<const ConversationFrame> withoutIdleResumes(std::span<const ConversationFrame> frames);
 
+// A model that sees the images itself needs no words that a tool once found for them.
+Result<> dropVisionExchanges(Conversation& messages, const ProviderBackend& provider, const ModelRef& target);
+
 // Leaves of each wordless answer's replay what `target` can still use of it.
 Result<> projectProviderReplays(Conversation& messages, const ProviderBackend& provider,
                                 const ModelRef& target);

@@ -106,8 +106,7 @@ std::string describeCall(std::span<const ToolDef> tools, const ToolCall& call,
   const ToolDef* tool = ToolDef::find(tools, call.name);
   const auto arguments = readArguments(call);
   if (!tool) {
-    const bool search =
-        call.name == "exa_search" || call.name == "perplexity_search" || call.name == "parallel_search";
+    const bool search = isHostedSearch(call.name);
     if (search && arguments) return "Searching " + terminal::sanitized(describeWebSearch(*arguments));
     if (search) return "Searching web";
     if (call.name.starts_with("mcp_")) return activityLabel(terminal::sanitized(call.name));
@@ -117,7 +116,8 @@ std::string describeCall(std::span<const ToolDef> tools, const ToolCall& call,
     return fmt::format("Trying {} with arguments tarv can't read", terminal::sanitized(call.name));
   if (tool->describe) {
     if (const auto labels = tool->describe(*arguments)) {
-      const std::string_view about = subject.value_or(labels->subject);
+      std::string_view about = subject.value_or(labels->subject);
+      if (about.empty()) about = tool->subjectLabel;
       return about.empty() ? labels->present : labels->present + " " + terminal::sanitized(about);
     }
   }
@@ -160,6 +160,22 @@ std::string normalizeWorkingDirPrefix(std::string_view command, std::string_view
     }
   }
   return shown;
+}
+
+std::string callLabel(std::span<const ToolDef> tools, const ToolCall& call, std::string_view workspace) {
+  constexpr std::size_t longest = 120;
+  const auto arguments = readArguments(call);
+  std::string label;
+  if (const ToolDef* tool = ToolDef::find(tools, call.name); !tool) {
+    if (!isHostedSearch(call.name)) label = call.name;
+  } else if (arguments) {
+    const std::string* command = json::stringMember(*arguments, "command");
+    if (command && callStartsCommand(tools, call.name, *arguments))
+      label = normalizeWorkingDirPrefix(*command, workspace);
+    else if (tool->summaryField == SummaryField::path || tool->summaryField == SummaryField::url)
+      label = callTitle(tool->summaryField, *arguments).value_or("");
+  }
+  return text::truncateWithEllipsis(label, longest);
 }
 
 std::optional<std::string> monitorCommand(const json::Value& arguments) {

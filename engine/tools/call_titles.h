@@ -29,6 +29,8 @@ std::string activityLabel(std::string_view name,
 
 // A shell command for display: on one line, the workspace as ".".
 std::string normalizeWorkingDirPrefix(std::string_view command, std::string_view workspace);
+// What a past call was about, to name its result by: "npm test", "src/main.cpp". May be empty.
+std::string callLabel(std::span<const ToolDef> tools, const ToolCall& call, std::string_view workspace);
 
 // Whether the call starts a command, by its arguments alone.
 bool callStartsCommand(std::span<const ToolDef> tools, std::string_view name, const json::Value& arguments);
@@ -39,6 +41,10 @@ std::optional<std::string> monitorCommand(const json::Value& arguments);
 std::string_view activityKindForTool(std::string_view name);
 inline bool isFileMutationTool(std::string_view name) {
   return name == "write_file" || name == "edit_file";
+}
+// Searches that a provider runs by itself. No run has tools of these names.
+inline bool isHostedSearch(std::string_view name) {
+  return name == "exa_search" || name == "perplexity_search" || name == "parallel_search";
 }
 
 }  // namespace tarv::tools

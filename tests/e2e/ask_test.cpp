@@ -52,7 +52,7 @@ TEST(Ask, ReadsEditsRunsAndAnswers) {
   EXPECT_EQ(ended.output, "I look.\n\nIt is mended.\n");
   EXPECT_EQ(ended.errors,
             "Full access enabled: tarv permission checks disabled\n"
-            "Reading greet.sh\nEditing greet.sh\nRunning sh greet.sh\nHello\n");
+            "Reading greet.sh\nEditing greet.sh +1 / -1\nRunning sh greet.sh\nHello\n");
   EXPECT_EQ(tarv.workspace.read("greet.sh"), "echo Hello\n");
   ASSERT_EQ(model.requests().size(), 4u);
   EXPECT_THAT(model.request(1).toolResult(), HasSubstr("echo Helo"));

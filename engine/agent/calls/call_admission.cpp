@@ -48,7 +48,7 @@ Result<Admission> CallAdmission::admit(const PlannedCall& planned, const CancelT
   if (!planned.tool)
     return notRun({.run = tools::unsupportedTool(host_.tools, call.name), .end = ToolOutcome::failed});
   if (const auto problem = toolCalls::targetProblem(planned, host_.workspace); !problem.empty())
-    return notRun(CallOutcome::notRun(std::string(problem), ToolOutcome::denied));
+    return notRun(CallOutcome::notRun(std::string(problem), ToolOutcome::denied, "Not executed"));
   for (const auto* check : {&host_.admitTool, &host_.toolAvailable}) {
     if (!*check) continue;
     if (auto refusal = (*check)(call)) return notRun(CallOutcome::notRun(std::move(*refusal)));

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "engine/agent/calls/shell_answers.h"
+#include "engine/tools/call_titles.h"
 
 namespace tarv {
 namespace {
@@ -10,9 +11,7 @@ namespace {
 constexpr unsigned mostInARow = 3;
 
 bool searchesWeb(const PlannedCall& call) {
-  const std::string& name = call.runs.name;
-  return (call.tool && call.tool->kind == ToolKind::webSearch) || name == "exa_search" ||
-         name == "perplexity_search" || name == "parallel_search";
+  return (call.tool && call.tool->kind == ToolKind::webSearch) || tools::isHostedSearch(call.runs.name);
 }
 
 }  // namespace
@@ -40,8 +39,8 @@ void LoopGuards::note(const PlannedCall& planned, const CallOutcome& outcome, To
       refused_.insert(result.output);
     }
   }
-  // A refusal has words of its own.
-  if (outcome.end == ToolOutcome::denied) return;
+  // A refusal has words of its own, and arguments that could not be read may differ each time.
+  if (outcome.end == ToolOutcome::denied || !planned.call.usable()) return;
   if (const int tries = ++tries_[{call.name, call.arguments}]; tries > 1) {
     result.output += fmt::format(
         "\n\nThis exact call has already failed {} times this turn with the same arguments. Do not retry it "

@@ -27,6 +27,7 @@ struct PlannedCall {
   ToolCall call;                      // as the conversation holds it
   ToolCall runs;                      // what it comes to: the tool behind a toolbox call
   const ToolDef* tool = nullptr;      // of `runs`; null when this run has no such tool
+  std::string title;                  // for the user: "Reading src/main.cpp"
   std::vector<CallTarget> targets;    // as they were when the reply came
   std::optional<CallOutcome> answer;  // of a call that can't run as it is
 };

@@ -7,6 +7,7 @@
 #include "engine/agent/calls/call_targets.h"
 #include "engine/agent/turn/turn.h"
 #include "engine/base/trace.h"
+#include "engine/conversation/tool_error.h"
 
 namespace tarv {
 namespace {
@@ -17,13 +18,31 @@ CallOutcome providerOutcome(const ToolCall& call) {
   return {.run = {.output = ToolOutput::success(call.providerResult.value_or(""))}};
 }
 
+// Models know this tool from other programs, or from a request that offered it.
+std::string visionUnavailable(const ToolRoundSetup& setup) {
+  const bool gateway = setup.options.model.provider.kind == ProviderKind::gateway;
+  const bool native =
+      setup.images == ImageSupport::native || (setup.images == ImageSupport::unknown && !gateway);
+  return tools::formatToolError(
+      {.toolName = "vision",
+       .message = "Vision is unavailable for this request.",
+       .suggestion = native ? "Continue using the model's native image input without Vision."
+                            : "Continue without Vision."});
+}
+
 }  // namespace
 
 std::vector<ToolCall> ToolRunner::prepare(std::vector<ToolCall> calls, const CancelToken& cancel) {
   calls_ = toolCalls::prepare(std::move(calls), setup_.host, setup_.options.model.model, cancel);
   rules_ = toolCalls::loadRules(calls_, setup_.host);
   std::vector<ToolCall> readable;
-  for (const PlannedCall& planned : calls_) readable.push_back(planned.call);
+  for (PlannedCall& planned : calls_) {
+    if (setup_.host.toolEvent)
+      planned.title = toolReports::titleOf(setup_.host, planned.runs, setup_.conversation);
+    if (planned.runs.name == "vision" && !planned.tool && !planned.answer)
+      planned.answer = CallOutcome::notRun(visionUnavailable(setup_));
+    readable.push_back(planned.call);
+  }
   return readable;
 }
 
@@ -129,7 +148,7 @@ void ToolRunner::closeOpenCalls(ToolRound& round) {
     // Whoever goes on with the session has to know what was wanted.
     return CallOutcome::notRun(
         "Not executed: an action of this step needs the user's approval, and nobody could be asked.",
-        ToolOutcome::denied, "Denied");
+        ToolOutcome::denied, "Not executed");
   };
   for (; ended_ < calls_.size(); ++ended_) {
     const PlannedCall& call = calls_[ended_];
@@ -150,12 +169,12 @@ void ToolRunner::tellStart(const PlannedCall& call) const {
                   .callId = call.call.id,
                   .toolName = call.runs.name,
                   .arguments = call.runs.arguments,
-                  .title = host.describeCall ? host.describeCall(call.runs) : ""});
+                  .title = call.title});
 }
 
 void ToolRunner::tellEnd(const PlannedCall& call, const CallOutcome& outcome, std::string_view shown) const {
   if (!setup_.host.toolEvent) return;
-  ToolEvent event = toolReports::ended(setup_.host, call, outcome, shown);
+  ToolEvent event = toolReports::ended(call, outcome, shown);
   event.turnId = setup_.turnId;
   setup_.host.toolEvent(event);
 }

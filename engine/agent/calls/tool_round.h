@@ -23,6 +23,8 @@ struct ToolRoundSetup {
   TurnHost& host;
   const TurnOptions& options;
   std::uint64_t turnId;
+  const Conversation* conversation = nullptr;  // as the model reads it
+  ImageSupport images = ImageSupport::unknown;
 };
 
 struct ToolRound {

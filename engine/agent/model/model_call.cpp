@@ -1,5 +1,6 @@
 #include "engine/agent/model/model_call.h"
 
+#include "engine/agent/calls/call_activity.h"
 #include "engine/agent/model/call_status.h"
 #include "engine/base/clock.h"
 #include "engine/base/tokens.h"
@@ -57,18 +58,13 @@ class LiveAnswer {
       if (end_.begunCalls.size() < 64)
         end_.begunCalls.push_back({std::string(call.id), std::string(call.name)});
     }
-    if (!turn_.host.toolEvent || call.id.empty()) return;
-    turn_.host.toolEvent({.kind = ToolEvent::Kind::announced,
-                          .turnId = turn_.id,
-                          .callId = std::string(call.id),
-                          .toolName = std::string(call.name),
-                          .title = std::string(call.title)});
+    activity_.tell(call.id, call.name, call.arguments);
   }
   void on(const stream::ArgumentsPiece& piece) {
     report(TurnStatus::running);
     tokens_.add(piece.text);
   }
-  void on(const stream::ArgumentsSoFar&) {}
+  void on(const stream::ArgumentsSoFar& call) { activity_.tell(call.id, call.name, call.arguments); }
   void on(const stream::CallComplete&) {}
 
   bool isForeign() const {
@@ -99,6 +95,7 @@ class LiveAnswer {
   std::optional<text::Script> language_;  // while the text is held back
   const bool continues_;
   CallEnd& end_;
+  CallActivity activity_{turn_.host, turn_.id};
   text::TokenCounter tokens_;
   std::optional<TurnStatus> reported_;
   std::int64_t since_ = 0;
@@ -164,7 +161,7 @@ CallEnd callModel(TurnState& turn, ModelCallRequest request, CallStatus& status,
   live.finish(reply != nullptr);
   turn.record.turn.modelCalls.push_back(recordOf(turn, end, startedAt));
   turn.thinkingMs += end.thinkingMs;
-  turn.estimatedOutput += end.outputTokens;
+  if (!reply || !reply->usage.output) turn.estimatedOutput += end.outputTokens;
   if (reply) book(turn, *reply);
   return end;
 }

@@ -6,6 +6,7 @@
 #include "engine/base/text.h"
 #include "engine/base/trace.h"
 #include "engine/providers/failure.h"
+#include "engine/tools/call_titles.h"
 
 namespace tarv {
 namespace {
@@ -17,14 +18,10 @@ constexpr std::string_view searchCutOff =
     "The previous response ended while a search was running at the provider, and tarv did not run any other "
     "call from it. Use a search result shown above, or search again if you still need one.";
 
-bool isProviderSearch(std::string_view tool) {
-  return tool == "exa_search" || tool == "perplexity_search" || tool == "parallel_search";
-}
-
 // What the model is told about calls that it had begun when its answer broke off.
 std::string_view instructionAfter(const std::vector<BegunCall>& begun) {
   if (begun.empty()) return {};
-  const bool searches = std::ranges::all_of(begun, isProviderSearch, &BegunCall::name);
+  const bool searches = std::ranges::all_of(begun, tools::isHostedSearch, &BegunCall::name);
   return searches ? searchCutOff : callCutOff;
 }
 
@@ -80,13 +77,19 @@ Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
 // The client was told of calls that will never run.
 void ModelCaller::closeBegunCalls(const CallEnd& end) const {
   if (!turn_.host.toolEvent) return;
+  const ModelReply* reply = end.outcome ? std::get_if<ModelReply>(&*end.outcome) : nullptr;
   for (const BegunCall& call : end.begunCalls) {
+    const bool unreadable = reply && std::ranges::any_of(reply->calls, [&](const ToolCall& given) {
+                              return given.id == call.id && !given.usable();
+                            });
     turn_.host.toolEvent({.kind = ToolEvent::Kind::ended,
                           .turnId = turn_.id,
                           .callId = call.id,
                           .toolName = call.name,
-                          .outcome = ToolOutcome::cancelled,
-                          .text = fmt::format("Connection interrupted before {} ran", call.name)});
+                          .outcome = unreadable ? ToolOutcome::failed : ToolOutcome::cancelled,
+                          .text = unreadable
+                                      ? fmt::format("{} failed: invalid JSON arguments", call.name)
+                                      : fmt::format("Connection interrupted before {} ran", call.name)});
   }
 }
 

@@ -38,7 +38,7 @@ struct TurnState {
   std::int64_t startedAtMs = 0;
   std::uint64_t thinkingMs = 0;
   TokenUsage usage;                   // of all model calls so far
-  std::uint64_t estimatedOutput = 0;  // the same, counted here
+  std::uint64_t estimatedOutput = 0;  // tokens of those that the provider gave no count for
   std::uint64_t steps = 0;            // that had an answer of the model
 
   bool stepLeft() const { return options.maxSteps == 0 || steps + 1 < options.maxSteps; }

@@ -1,0 +1,95 @@
+#include "engine/agent/calls/subagent_answers.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "engine/base/json.h"
+#include "engine/conversation/tool_arguments.h"
+#include "engine/tools/subagent_titles.h"
+
+namespace tarv::subagentAnswers {
+namespace {
+
+using Outcome = agentsTool::CallOutcome;
+
+std::optional<json::Value> readObject(std::string_view text) {
+  auto value = json::parse(text);
+  return value && value->object() ? std::optional(std::move(*value)) : std::nullopt;
+}
+
+std::optional<bool> flag(const json::Value& object, std::string_view name) {
+  const json::Value* value = object.find(name);
+  return value ? value->boolean() : std::nullopt;
+}
+
+// It waits for agents, or asks how all of them are.
+bool speaksOfSeveral(const ToolCall& call) {
+  auto parsed = readObject(call.arguments);
+  const auto arguments = parsed ? tools::unwrapRequestArgs(std::move(*parsed)) : std::nullopt;
+  const std::string* action = arguments ? json::stringMember(*arguments, "action") : nullptr;
+  if (!action) return false;
+  const std::string* agent = json::stringMember(*arguments, "agent");
+  return *action == "wait" || (*action == "status" && (!agent || agent->empty()));
+}
+
+// "a, b"; empty when the answer lists no agents.
+std::string agentsIn(const json::Value& answer) {
+  const json::Value* list = answer.find("subagents");
+  const json::Array* agents = list ? list->array() : nullptr;
+  std::string names;
+  if (!agents) return names;
+  for (const json::Value& agent : *agents) {
+    if (!agent.string()) return {};
+    names.append(names.empty() ? "" : ", ").append(*agent.string());
+  }
+  return names;
+}
+
+std::string line(const ToolCall& call, const Outcome& outcome, std::string_view target = {}) {
+  const auto summary = agentsTool::summarizeCall(call, outcome, target);
+  if (!summary) return {};
+  return summary->detail.empty() ? summary->text : summary->text + " " + summary->detail;
+}
+
+}  // namespace
+
+std::string summary(const ToolCall& call, std::string_view answer) {
+  constexpr std::string_view deliveries[] = {"queued", "applied", "not_applied"};
+  const auto body = readObject(answer);
+  const auto ok = body ? flag(*body, "ok") : std::nullopt;
+  if (!ok) return {};
+  if (*ok && speaksOfSeveral(call)) {
+    const std::string agents = agentsIn(*body);
+    if (!agents.empty()) return line(call, {.state = Outcome::State::sent}, agents);
+  }
+  if (const std::string* word = json::stringMember(*body, "delivery")) {
+    const auto found = std::ranges::find(deliveries, *word);
+    if (found == std::end(deliveries)) return {};
+    const auto delivery = static_cast<Outcome::Delivery>(found - deliveries);
+    if (*ok == (delivery == Outcome::Delivery::notApplied)) return {};
+    return line(call, {.state = Outcome::State::feedback, .delivery = delivery});
+  }
+  const bool pending = *ok && flag(*body, "pending") == true;
+  return pending ? line(call, {.state = Outcome::State::stillRunning}) : "";
+}
+
+std::string_view failureWord(std::string_view answer) {
+  static constexpr std::pair<std::string_view, std::string_view> words[] = {
+      {"child_busy", "Busy"},
+      {"feedback_capacity", "Message not sent to"},
+      {"operation_conflict", "Message not sent to"},
+      {"override_after_create", "Message not sent to"},
+      {"child_cancelled", "Interrupted"},
+      {"child_interrupted", "Interrupted"},
+      {"child_lost", "Interrupted"},
+  };
+  const auto body = readObject(answer);
+  const std::string* code =
+      body && flag(*body, "ok") == false ? json::stringMember(*body, "error_code") : nullptr;
+  const auto found =
+      code ? std::ranges::find(words, *code, [](const auto& word) { return word.first; }) : std::end(words);
+  return found == std::end(words) ? "Failed" : found->second;
+}
+
+}  // namespace tarv::subagentAnswers

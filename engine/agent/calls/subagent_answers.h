@@ -1,0 +1,17 @@
+// What calls of the subagent tool and their JSON answers say, in a few words for the user.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "engine/conversation/tool.h"
+
+namespace tarv::subagentAnswers {
+
+// "sent to reviewer", "reviewer still running"; empty when the call's own title says as much.
+std::string summary(const ToolCall& call, std::string_view answer);
+
+// How a call failed: "Failed", "Busy", "Interrupted", "Message not sent to".
+std::string_view failureWord(std::string_view answer);
+
+}  // namespace tarv::subagentAnswers
