@@ -202,6 +202,7 @@ Result<TurnDriver::MaybeEnding> TurnDriver::takeFinalAnswer(ModelReply reply) {
   }
 
   turn::breakAnswer(turn_);
+  // LATER: hooks may ask for more work here.
   if (turn_.stepLeft()) {
     TakenSteering taken = TRY(turn::takeSteering(turn_, SteeringBoundary::finalizing));
     if (taken.decision == SteeringDecision::continueTurn) {

@@ -46,7 +46,10 @@ void CallActivity::tell(std::string_view id, std::string_view name, std::string_
 std::string CallActivity::titleOf(std::string_view name, std::string_view arguments) const {
   const ToolDef* tool = ToolDef::find(host_.tools, name);
   if (!host_.describeCall || !(tool ? toldEarly(*tool) : tools::isHostedSearch(name))) return {};
-  if (!text::trim(arguments).ends_with('}') || !json::parse(arguments)) return {};
+  if (!text::trim(arguments).ends_with('}')) return {};
+  // Without a subject the title has to wait until the arguments were put right.
+  const auto parsed = json::parse(arguments);
+  if (!parsed || (tool && !tools::callSummary(tool->summaryField, *parsed))) return {};
   return host_.describeCall({.name = std::string(name), .arguments = std::string(arguments)});
 }
 

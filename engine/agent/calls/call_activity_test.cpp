@@ -18,6 +18,7 @@ TEST(CallActivity, TellsOfACallAsSoonAsItHasATitle) {
   CallActivity activity(host, 1);
   activity.tell("1", "read_file", "");
   activity.tell("1", "read_file", R"({"path":{"a")");
+  activity.tell("1", "read_file", R"({"file":"a"})");
   activity.tell("1", "read_file", R"({"path":"a"})");
   activity.tell("1", "read_file", R"({"path":"a"} )");
   activity.tell("2", "exa_search", "{}");

@@ -109,6 +109,7 @@ Result<Admission> CallAdmission::judge(const ToolCall& call, Result<PermissionDe
     return Admission{.permit = {.grants = std::move(decision->grants),
                                 .cancel = cancel,
                                 .cleanShell = decision->cleanShell}};
+  // LATER: a hook may allow the model one more try.
   const DenialReason reason = decision->reason();
   std::string text = decision->failureText.empty() ? permissions::writeDenialResult(call.name, *decision)
                                                    : std::move(decision->failureText);

@@ -30,6 +30,13 @@ std::string visionUnavailable(const ToolRoundSetup& setup) {
                             : "Continue without Vision."});
 }
 
+std::string_view endWord(const PlannedCall& call, const ToolResult& result) {
+  if (!call.call.usable())
+    return call.call.argumentsState == ArgumentsState::nonObjectJson ? "non_object_json" : "malformed_json";
+  if (result.failed) return "error";
+  return result.file ? "diff" : "model_output";
+}
+
 }  // namespace
 
 std::vector<ToolCall> ToolRunner::prepare(std::vector<ToolCall> calls, const CancelToken& cancel) {
@@ -86,7 +93,10 @@ Result<> ToolRunner::runGroup(const CallGroup& group, const CancelToken& cancel,
   const Calls calls = Calls(calls_).subspan(ended_, group.count);
   std::vector<Admission> admissions = TRY(admit(calls, cancel));
   for (std::size_t at = 0; at < calls.size(); ++at) {
-    if (!admissions[at].answer || calls[at].call.providerExecuted) tellStart(calls[at]);
+    if (admissions[at].answer && !calls[at].call.providerExecuted) continue;
+    log::event({.turn = setup_.turnId}, "tool", "execution_start", "call={} tool={}", calls[at].call.id,
+               calls[at].runs.name);
+    tellStart(calls[at]);
   }
 
   std::vector<CallOutcome> outcomes(calls.size());
@@ -122,6 +132,9 @@ Result<> ToolRunner::keep(const PlannedCall& call, CallOutcome outcome, ToolRoun
   const TurnHost& host = setup_.host;
   ToolResult result =
       toolResults::finish(call.call, outcome, setup_.options.maxToolResultBytes, host.saveResult);
+  log::event({.turn = setup_.turnId}, "tool", "after_tool_execution", "call={} tool={} outcome={} bytes={}",
+             call.call.id, call.runs.name, endWord(call, result), result.output.size());
+  // LATER: hooks that follow a call may change its result here, or end the turn.
   guards_.note(call, outcome, result);
   ToolRunResult& run = outcome.run;
   if (run.file) {
