@@ -40,6 +40,12 @@ std::optional<json::Value> tools::unwrapRequestArgs(json::Value arguments) {
   return std::move(*parsed);
 }
 
+std::optional<json::Value> tools::readArguments(std::string_view text) {
+  auto parsed = parseUniqueJson(text);
+  if (!parsed || !parsed->object()) return std::nullopt;
+  return unwrapRequestArgs(std::move(*parsed));
+}
+
 std::optional<std::string> tools::argumentError(std::string_view toolName, std::string_view arguments) {
   json::Document document(json::Repeats::refused);
   const auto parsed = document.parse(arguments);

@@ -48,12 +48,6 @@ std::string cutToWidth(std::string_view text, std::size_t columns) {
   return std::string(text::prefixOfWidth(text, columns - 3)) + "...";
 }
 
-std::optional<json::Value> readArguments(const ToolCall& call) {
-  auto parsed = parseUniqueJson(call.arguments);
-  if (!parsed || !parsed->object()) return std::nullopt;
-  return unwrapRequestArgs(std::move(*parsed));
-}
-
 }  // namespace
 
 std::optional<std::string> callSummary(SummaryField field, const json::Value& arguments) {
@@ -104,7 +98,7 @@ std::string activityLabel(std::string_view name, std::string_view outcome) {
 std::string describeCall(std::span<const ToolDef> tools, const ToolCall& call,
                          std::optional<std::string_view> subject) {
   const ToolDef* tool = ToolDef::find(tools, call.name);
-  const auto arguments = readArguments(call);
+  const auto arguments = readArguments(call.arguments);
   if (!tool) {
     const bool search = isHostedSearch(call.name);
     if (search && arguments) return "Searching " + terminal::sanitized(describeWebSearch(*arguments));
@@ -164,7 +158,7 @@ std::string normalizeWorkingDirPrefix(std::string_view command, std::string_view
 
 std::string callLabel(std::span<const ToolDef> tools, const ToolCall& call, std::string_view workspace) {
   constexpr std::size_t longest = 120;
-  const auto arguments = readArguments(call);
+  const auto arguments = readArguments(call.arguments);
   std::string label;
   if (const ToolDef* tool = ToolDef::find(tools, call.name); !tool) {
     if (!isHostedSearch(call.name)) label = call.name;

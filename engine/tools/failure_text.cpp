@@ -7,18 +7,12 @@ namespace {
 
 constexpr std::string_view supportedShells = "; supported shells: bash, zsh, powershell";
 
-json::Value argumentsOf(const ToolCall& call) {
-  auto parsed = parseUniqueJson(call.arguments);
-  if (!parsed || !parsed->object()) return {};
-  return unwrapRequestArgs(std::move(*parsed)).value_or(json::Value());
-}
-
 // The path that the call names, as it was written.
 std::optional<std::string> pathOf(const ToolCall& call) {
   constexpr std::string_view fileTools[] = {"read_file", "glob_files", "grep_files", "write_file",
                                             "edit_file"};
   const bool ofFile = std::ranges::find(fileTools, call.name) != std::end(fileTools);
-  const json::Value arguments = argumentsOf(call);
+  const json::Value arguments = readArguments(call.arguments).value_or(json::Value());
   const std::string* path = json::stringMember(arguments, ofFile ? "path" : "cwd");
   return path ? std::optional(*path) : std::nullopt;
 }
@@ -32,7 +26,7 @@ TwoFormText fixedReason(const ToolCall& call, std::string_view reason) {
 }
 
 TwoFormText shellFailure(const ToolCall& call, std::string label) {
-  const json::Value arguments = argumentsOf(call);
+  const json::Value arguments = readArguments(call.arguments).value_or(json::Value());
   const json::Value* shell = arguments.find("shell");
   const std::string* path = shell ? json::stringMember(*shell, "path") : nullptr;
   const std::string shells(supportedShells);

@@ -86,9 +86,7 @@ std::string actionSummary(const Action& action, std::string_view target, const C
 std::optional<Summary> summarizeCall(const ToolCall& call, const CallOutcome& outcome,
                                      std::string_view target) {
   if (call.name != "subagent") return std::nullopt;
-  auto parsed = tools::parseUniqueJson(call.arguments);
-  if (!parsed || !parsed->object()) return std::nullopt;
-  const auto arguments = tools::unwrapRequestArgs(std::move(*parsed));
+  const auto arguments = tools::readArguments(call.arguments);
   if (!arguments) return std::nullopt;
 
   const std::string_view name = textMember(*arguments, "action");

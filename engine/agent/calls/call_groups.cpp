@@ -16,9 +16,7 @@ bool runsHere(const PlannedCall& call) {
 // The agents that a subagent call speaks to; nothing when that can't be told.
 std::optional<std::vector<std::string>> agentsOf(const PlannedCall& call) {
   if (!call.runs.usable()) return std::nullopt;
-  auto parsed = parseUniqueJson(call.runs.arguments);
-  if (!parsed || !parsed->object()) return std::nullopt;
-  const auto request = unwrapRequestArgs(std::move(*parsed));
+  const auto request = readArguments(call.runs.arguments);
   if (!request) return std::nullopt;
   const json::Value* one = request->find("agent");
   const json::Value* several = request->find("agents");

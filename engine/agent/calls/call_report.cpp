@@ -165,9 +165,7 @@ std::string changedLines(const FilePresentation& file) {
 
 // The name of a saved result says nothing to people; that of the call which gave it does.
 std::string savedResultTitle(const TurnHost& host, const ToolCall& call, const Conversation* conversation) {
-  auto parsed = json::parse(call.arguments);
-  const auto arguments =
-      parsed && parsed->object() ? tools::unwrapRequestArgs(std::move(*parsed)) : std::nullopt;
+  const auto arguments = tools::readArguments(call.arguments);
   const std::string* written = arguments ? json::stringMember(*arguments, "handle") : nullptr;
   const auto handle = written ? resultHandles::parse(*written) : std::nullopt;
   if (!handle) return {};

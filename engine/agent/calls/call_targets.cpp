@@ -15,9 +15,7 @@ std::vector<CallTarget> toolCalls::targetsOf(const PlannedCall& call, std::strin
   const SubjectKind kind = call.tool->subjectKind;
   const bool command = call.tool->kind == ToolKind::command;
   if (!command && (kind < SubjectKind::readPath || kind > SubjectKind::editPath)) return {};
-  auto parsed = json::parse(call.runs.arguments);
-  if (!parsed || !parsed->object()) return {};
-  const auto arguments = tools::unwrapRequestArgs(std::move(*parsed));
+  const auto arguments = tools::readArguments(call.runs.arguments);
   if (!arguments) return {};
 
   const std::string* path = json::stringMember(*arguments, command ? "cwd" : "path");

@@ -20,9 +20,7 @@ std::string textMember(const json::Value& object, std::string_view name) {
 }
 
 std::optional<json::Value> argumentsOf(const ToolCall& call) {
-  auto parsed = json::parse(call.arguments);
-  if (call.name != "shell" || !parsed || !parsed->object()) return std::nullopt;
-  return tools::unwrapRequestArgs(std::move(*parsed));
+  return call.name == "shell" ? tools::readArguments(call.arguments) : std::nullopt;
 }
 
 }  // namespace

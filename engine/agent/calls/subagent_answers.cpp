@@ -25,8 +25,7 @@ std::optional<bool> flag(const json::Value& object, std::string_view name) {
 
 // It waits for agents, or asks how all of them are.
 bool speaksOfSeveral(const ToolCall& call) {
-  auto parsed = readObject(call.arguments);
-  const auto arguments = parsed ? tools::unwrapRequestArgs(std::move(*parsed)) : std::nullopt;
+  const auto arguments = tools::readArguments(call.arguments);
   const std::string* action = arguments ? json::stringMember(*arguments, "action") : nullptr;
   if (!action) return false;
   const std::string* agent = json::stringMember(*arguments, "agent");

@@ -65,6 +65,8 @@ ToolRound ToolRunner::run(const CancelToken& cancel) {
     closeOpenCalls(round);
   else
     round.stop = guards_.endRound();
+  if (round.stop)
+    log::event({.turn = setup_.turnId}, "tool", round.stop->reason, "tool_call_count={}", calls_.size());
   return round;
 }
 
