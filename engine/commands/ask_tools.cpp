@@ -54,7 +54,7 @@ struct AskTools::State {
                                     Result<PermissionDecision> decision);
   std::optional<std::string> sessionTitle(const ToolCall& call) const;
   std::string titleOf(const ToolCall& call) const {
-    return redact::redactSecrets(tools::describeCall(tools, call, sessionTitle(call)));
+    return redact::redactSecrets(tools::describeCall(tools, call, settings.workspace, sessionTitle(call)));
   }
   Result<ToolRunResult> execute(const ToolCall& call, const ToolPermit& permit);
 

@@ -17,6 +17,8 @@ constexpr std::string_view memberNames[] = {
     "",       "name",  "path",   "pattern",  "url",        "command", "description", "source", "resource",
     "action", "query", "server", "selector", "session_id", "open",    "run",         "search"};
 
+constexpr std::size_t longestLabel = 120;
+
 std::string_view trimmedMember(const json::Value& arguments, std::string_view name) {
   const std::string* value = json::stringMember(arguments, name);
   return value ? text::trim(*value) : std::string_view();
@@ -46,6 +48,14 @@ std::string searchTitle(const json::Value& arguments) {
 std::string cutToWidth(std::string_view text, std::size_t columns) {
   if (text::displayWidth(text) <= columns) return std::string(text);
   return std::string(text::prefixOfWidth(text, columns - 3)) + "...";
+}
+
+// As it is shown; empty for a call that starts none.
+std::string startedCommand(std::span<const ToolDef> tools, const ToolCall& call, const json::Value& arguments,
+                           std::string_view workspace) {
+  const std::string* command = json::stringMember(arguments, "command");
+  if (!command || !callStartsCommand(tools, call.name, arguments)) return {};
+  return text::truncateWithEllipsis(normalizeWorkingDirPrefix(*command, workspace), longestLabel);
 }
 
 }  // namespace
@@ -95,7 +105,7 @@ std::string activityLabel(std::string_view name, std::string_view outcome) {
   return fmt::format("Didn't use {} · {}{}", name, text::toLower(outcome[0]), outcome.substr(1));
 }
 
-std::string describeCall(std::span<const ToolDef> tools, const ToolCall& call,
+std::string describeCall(std::span<const ToolDef> tools, const ToolCall& call, std::string_view workspace,
                          std::optional<std::string_view> subject) {
   const ToolDef* tool = ToolDef::find(tools, call.name);
   const auto arguments = readArguments(call.arguments);
@@ -110,7 +120,8 @@ std::string describeCall(std::span<const ToolDef> tools, const ToolCall& call,
     return fmt::format("Trying {} with arguments tarv can't read", terminal::sanitized(call.name));
   if (tool->describe) {
     if (const auto labels = tool->describe(*arguments)) {
-      std::string_view about = subject.value_or(labels->subject);
+      const std::string command = startedCommand(tools, call, *arguments, workspace);
+      std::string_view about = subject.value_or(command.empty() ? labels->subject : command);
       if (about.empty()) about = tool->subjectLabel;
       return about.empty() ? labels->present : labels->present + " " + terminal::sanitized(about);
     }
@@ -157,19 +168,16 @@ std::string normalizeWorkingDirPrefix(std::string_view command, std::string_view
 }
 
 std::string callLabel(std::span<const ToolDef> tools, const ToolCall& call, std::string_view workspace) {
-  constexpr std::size_t longest = 120;
   const auto arguments = readArguments(call.arguments);
   std::string label;
   if (const ToolDef* tool = ToolDef::find(tools, call.name); !tool) {
     if (!isHostedSearch(call.name)) label = call.name;
   } else if (arguments) {
-    const std::string* command = json::stringMember(*arguments, "command");
-    if (command && callStartsCommand(tools, call.name, *arguments))
-      label = normalizeWorkingDirPrefix(*command, workspace);
-    else if (tool->summaryField == SummaryField::path || tool->summaryField == SummaryField::url)
+    label = startedCommand(tools, call, *arguments, workspace);
+    if (tool->summaryField == SummaryField::path || tool->summaryField == SummaryField::url)
       label = callTitle(tool->summaryField, *arguments).value_or("");
   }
-  return text::truncateWithEllipsis(label, longest);
+  return text::truncateWithEllipsis(label, longestLabel);
 }
 
 std::optional<std::string> monitorCommand(const json::Value& arguments) {

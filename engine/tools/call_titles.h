@@ -12,7 +12,7 @@
 namespace tarv::tools {
 
 // "Reading src/main.cpp". `subject` stands for what the arguments name, where the caller knows better.
-std::string describeCall(std::span<const ToolDef> tools, const ToolCall& call,
+std::string describeCall(std::span<const ToolDef> tools, const ToolCall& call, std::string_view workspace,
                          std::optional<std::string_view> subject = std::nullopt);
 
 // The argument that says what the call is about, as the model wrote it.

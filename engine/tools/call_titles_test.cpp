@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/shell/rows.h"
 #include "engine/tools/rows.h"
 
 namespace tarv {
@@ -12,7 +13,8 @@ json::Value parsed(std::string_view text) {
 }
 
 TEST(CallTitles, SayWhatIsDoneToWhat) {
-  static constexpr ToolDef table[] = {toolRows::readFile, toolRows::editFile, toolRows::folderTree};
+  static const ToolDef table[] = {toolRows::readFile, toolRows::editFile, toolRows::folderTree,
+                                  toolRows::shell()};
   struct Case {
     std::string_view name, arguments, title;
   };
@@ -20,6 +22,8 @@ TEST(CallTitles, SayWhatIsDoneToWhat) {
       {"read_file", R"({"path":"src/a.cpp"})", "Reading src/a.cpp"},
       {"edit_file", R"({"path":"a\nb"})", "Editing a b"},
       {"folder_tree", "{}", "Mapping workspace"},
+      {"shell", R"({"action":"run","command":"cat > /w/a <<X\nhi\nX"})", "Running cat > ./a <<X hi X"},
+      {"shell", R"({"action":"run"})", "Running shell request"},
       {"read_file", "{", "Trying read_file with arguments tarv can't read"},
       {"paint", "{}", "Trying a tool tarv doesn't have: paint"},
       {"exa_search", R"({"query":"cats","allowed_domains":["a","b","c","d"]})",
@@ -27,9 +31,9 @@ TEST(CallTitles, SayWhatIsDoneToWhat) {
       {"exa_search", "", "Searching web"},
   };
   for (const Case& c : cases) {
-    EXPECT_EQ(
-        tools::describeCall(table, {.name = std::string(c.name), .arguments = std::string(c.arguments)}),
-        c.title);
+    EXPECT_EQ(tools::describeCall(table, {.name = std::string(c.name), .arguments = std::string(c.arguments)},
+                                  "/w"),
+              c.title);
   }
 }
 

@@ -178,7 +178,8 @@ std::string savedResultTitle(const TurnHost& host, const ToolCall& call, const C
     if (made != message.calls.end()) source = tools::callLabel(host.tools, *made, host.workspace);
   }
   const std::string about = resultHandles::readTitle(*arguments, source);
-  return about.empty() ? "" : redact::redactSecrets(tools::describeCall(host.tools, call, about));
+  return about.empty() ? ""
+                       : redact::redactSecrets(tools::describeCall(host.tools, call, host.workspace, about));
 }
 
 }  // namespace
