@@ -89,7 +89,7 @@ Result<> report(Error error, const AskOptions& options, const GlobalFlags& flags
   result.error = errorName(error);
   const auto text = failureText(error, options, flags);
   if (!text && options.format == AskFormat::text) return fail(error);
-  output.failure(text ? *text : errorMessage(error));
+  output.failure(text ? *text : providers::describeConfigError(error).value_or(errorMessage(error)));
   return {};
 }
 

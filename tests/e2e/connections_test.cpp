@@ -39,5 +39,14 @@ TEST(Connections, SayWhyTheirHelperFailed) {
   EXPECT_TRUE(model.requests().empty());
 }
 
+TEST(Connections, NameTheMistakeInTheirDefinition) {
+  Tarv tarv;
+  tarv.set("provider", "mine");
+  tarv.set("providers", json::Object{{"mine", json::Object{{"protocol", "http"}}}});
+  const std::string_view mistake = "~/.tarv/settings.json: providers.mine.protocol: the protocol is openai-";
+  EXPECT_TRUE(tarv.run({"ask", "hi"}).errors.contains(mistake));
+  EXPECT_TRUE(tarv.run({"ask", "--json", "hi"}).output.contains(mistake));
+}
+
 }  // namespace
 }  // namespace tarv::test
