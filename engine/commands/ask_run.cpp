@@ -212,9 +212,13 @@ Result<> AskRun::checkModel(AskResult& result) {
   const bool gateway = settings_.model.provider.kind == ProviderKind::gateway;
   if (gateway) catalog_.refresh(provider_, listRequest());
   if (!options_.run.effort) return {};
-  const auto refusal = providers::checkReasoningEffort(TRY(modelInfo(settings_.model.model, true)),
-                                                       *options_.run.effort, settings_.model.model);
-  return refusal ? refuse(*refusal, Error::UnavailableReasoningEffort) : Result<>();
+  const ModelCapabilities model = TRY(modelInfo(settings_.model.model, true));
+  const auto refusal = providers::checkReasoningEffort(model, *options_.run.effort, settings_.model.model);
+  if (!refusal) return {};
+  if (!gateway || catalog_.loaded()) return refuse(*refusal, Error::UnavailableReasoningEffort);
+  output_.notice("system", "warning",
+                 "The gateway's list of models has not come yet. --effort holds as soon as it is there.");
+  return {};
 }
 
 // Custom connections say themselves what their models can do; a list would cost a request.
