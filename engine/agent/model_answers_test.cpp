@@ -90,6 +90,35 @@ TEST(ModelAnswers, RenewsAnExpiredSignInOnce) {
   EXPECT_TRUE(run.notices.empty());
 }
 
+// The requests of a session begin alike, so that the provider finds them in its cache.
+TEST(ModelAnswers, AModelIsToldOfAnotherEffortInTheConversation) {
+  const auto refusal =
+      test::failure(400, R"({"error":{"type":"AI_UnsupportedFunctionalityError","message":)"
+                         R"("Configuration updates are only supported by GPT-6 and later models"}})");
+  ScriptedModel model({test::say("One."), test::say("Two."), refusal, test::say("Three.")});
+  TestRun run(model);
+  run.useGateway(model);
+  run.options.model.model = "openai/gpt-6";
+  run.host.modelInfo = [](std::string_view, bool) -> Result<ModelCapabilities> {
+    return ModelCapabilities{.efforts = {{"low"}, {"medium"}, {"high"}}, .supportsReasoning = true};
+  };
+  for (const char* effort : {"low", "high", "high"}) {
+    run.options.effort.name = effort;
+    run.ask("Count.");
+  }
+  const auto has = [&](std::size_t request, std::string_view text) {
+    return model.request(request).body.contains(text);
+  };
+  const std::string_view update = R"("reasoningEffortUpdate":"high")";
+  EXPECT_TRUE(has(0, R"("reasoning":"low")")) << model.request(0).body;
+  EXPECT_FALSE(has(0, update));
+  EXPECT_TRUE(has(1, R"("reasoning":"low")"));
+  EXPECT_TRUE(has(1, update));
+  EXPECT_TRUE(has(2, update)) << "the history tells it again";
+  EXPECT_TRUE(has(3, R"("reasoning":"high")"));
+  EXPECT_FALSE(has(3, update));
+}
+
 TEST(ModelAnswers, GoesOnFromACutAnswer) {
   ScriptedModel model({test::say("One, two, ").finish("length"), test::say("three.")});
   TestRun run(model);

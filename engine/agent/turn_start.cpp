@@ -5,6 +5,7 @@
 #include <ranges>
 #include <unordered_set>
 
+#include "engine/agent/model/effort.h"
 #include "engine/agent/model/provider_memory.h"
 #include "engine/agent/prompt_checks.h"
 #include "engine/agent/tool_history.h"
@@ -17,6 +18,7 @@
 #include "engine/config/value_words.h"
 #include "engine/conversation/image_blocks.h"
 #include "engine/conversation/prompt_tags.h"
+#include "engine/providers/model_ids.h"
 #include "engine/tools/result_handles.h"
 
 namespace tarv {
@@ -88,7 +90,7 @@ class TurnStart {
     turn_.record.turnId = request_.id;
     turn_.record.user = std::move(request_.prompt);
     turn_.record.authority = authorityOf(turn_);
-    turn_.record.turn.effort = turn_.options.effort;
+    turn_.record.turn.effort = turn_.firstEffort.value_or(turn_.options.effort);
     // What the user has asked is on the disk before anybody answers.
     return turn_.host.saveStep ? turn_.host.saveStep(turn_.record) : Result<>();
   }
@@ -181,10 +183,18 @@ class TurnStart {
       TRY(history::dropVisionExchanges(turn_.messages, *turn_.options.provider, turn_.options.model));
     TRY(history::projectProviderReplays(turn_.messages, *turn_.options.provider, turn_.options.model));
     history::rewriteOldCalls(turn_.messages, turn_.host.tools);
+    const ModelRef& model = turn_.options.model;
+    if (model.provider.kind == ProviderKind::gateway && modelIds::acceptsEffortUpdates(model.model)) {
+      auto [first, change] =
+          turn::sessionEffort(request_.history, turn_.capabilities.efforts, turn_.options.effort);
+      turn_.firstEffort = std::move(first);
+      turn_.record.turn.effortUpdate = std::move(change);
+    }
     turn_.messages.push_back({.role = Role::user,
                               .origin = MessageOrigin::turnPrompt,
                               .text = std::move(text),
-                              .images = prompt.images});
+                              .images = prompt.images,
+                              .effortChange = turn_.record.turn.effortUpdate});
     if (request_.restarted && remembersShells(request_.history))
       turn::addNote(turn_, {.text = std::string(restartNotice)});
     return {};

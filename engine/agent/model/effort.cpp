@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/base/text.h"
+#include "engine/compaction/state.h"
 #include "engine/config/models.h"
 
 namespace tarv::turn {
@@ -42,6 +43,13 @@ const ReasoningEffort* named(std::span<const ReasoningEffort> offered, std::stri
   return found == offered.end() ? nullptr : &*found;
 }
 
+// A compaction keeps what the session asked for before.
+std::optional<ReasoningEffort> summaryEffort(const CompactedSummary& summary) {
+  const auto state = compaction::parseState(summary.summary);
+  if (!state || !state->provider || !state->provider->reasoningAnchor) return std::nullopt;
+  return settings::parseAutoOrName(*state->provider->reasoningAnchor);
+}
+
 }  // namespace
 
 std::string_view effortInstruction(const ReasoningEffort& effort) {
@@ -64,6 +72,29 @@ std::optional<ReasoningEffort> leastEffort(std::span<const ReasoningEffort> offe
     if (const ReasoningEffort* effort = named(offered, name)) return *effort;
   }
   return offered.empty() ? std::nullopt : std::optional(offered.front());
+}
+
+SessionEffort sessionEffort(std::span<const ConversationFrame> history,
+                            std::span<const ReasoningEffort> offered, const ReasoningEffort& wanted) {
+  std::optional<ReasoningEffort> first, last;
+  for (const ConversationFrame& frame : history) {
+    const TurnRecord* turn = recordOf(frame);
+    if (!turn) {
+      first = summaryEffort(std::get<CompactedSummary>(frame));
+      last.reset();
+      continue;
+    }
+    if (!first) first = turn->effort;
+    const auto& change = turn->effortUpdate;
+    if (change && std::ranges::find(offered, *change) != offered.end()) last = change;
+  }
+  SessionEffort effort{.first = first.value_or(wanted)};
+  const ReasoningEffort now = last ? *last : reasoning::pickSupportedEffort(offered, effort.first);
+  const ReasoningEffort next =
+      wanted.automatic() ? ReasoningEffort{"medium"} : reasoning::pickSupportedEffort(offered, wanted);
+  if (first && next != now && !next.automatic() && std::ranges::find(offered, next) != offered.end())
+    effort.change = next;
+  return effort;
 }
 
 }  // namespace tarv::turn

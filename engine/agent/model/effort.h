@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "engine/base/provider_ref.h"
+#include "engine/conversation/frame.h"
 
 namespace tarv::turn {
 
@@ -17,5 +18,14 @@ std::optional<ReasoningEffort> lowerEffort(std::span<const ReasoningEffort> offe
                                            const ReasoningEffort& current);
 // For an answer that needs no thought.
 std::optional<ReasoningEffort> leastEffort(std::span<const ReasoningEffort> offered);
+
+// For models that can be told within the conversation that the effort has changed. Requests then go on asking
+// for the first one, and the provider finds them in its cache.
+struct SessionEffort {
+  ReasoningEffort first;
+  std::optional<ReasoningEffort> change;  // that comes with this turn's prompt
+};
+SessionEffort sessionEffort(std::span<const ConversationFrame> history,
+                            std::span<const ReasoningEffort> offered, const ReasoningEffort& wanted);
 
 }  // namespace tarv::turn

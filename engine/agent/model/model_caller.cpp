@@ -35,6 +35,7 @@ bool isRenewable(std::optional<CredentialKind> kind) {
 Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
   tuning_ = std::move(tuning);
   if (limitRefused_) tuning_.outputLimit.reset();
+  tuning_.withoutEffortChange = turn_.memory.refusesEffortChanges;
   credentialRenewed_ = prefillMended_ = misreadOnce_ = false;
   status_.begin();
   while (true) {
@@ -201,6 +202,7 @@ Result<ModelCaller::MaybeEnding> ModelCaller::waitOrEnd(const RetryFailure& fail
   }
   tuning_.withoutFast |= next->withoutFast;
   tuning_.withoutEffortChange |= next->withoutEffortChange;
+  turn_.memory.refusesEffortChanges |= next->withoutEffortChange;
   return std::nullopt;
 }
 

@@ -19,6 +19,7 @@ struct ProviderMemory {
   std::vector<ImageDigest> accepted;          // in the last request that went well; at most 100
   std::optional<std::uint64_t> requestBytes;  // more was too much for a request with images
   std::optional<RequestCalibration> lastRequest;
+  bool refusesEffortChanges = false;  // within the conversation
 
   void use(std::string callKey) {
     if (model != callKey) *this = {.refused = std::move(refused), .model = std::move(callKey)};

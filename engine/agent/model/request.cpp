@@ -36,7 +36,8 @@ std::vector<ToolDeclaration> declarations(std::span<const ToolDef> tools) {
 std::optional<ReasoningEffort> effortFor(const TurnState& turn, const RequestTuning& tuning) {
   const auto& offered = turn.capabilities.efforts;
   if (turn.greeting) return leastEffort(offered);
-  const ReasoningEffort& wanted = turn.options.effort;
+  const bool asFirst = turn.firstEffort && !tuning.withoutEffortChange;
+  const ReasoningEffort& wanted = asFirst ? *turn.firstEffort : turn.options.effort;
   if (tuning.lowEffort) {
     if (const auto lower = lowerEffort(offered, wanted)) return lower;
   }

@@ -18,7 +18,9 @@ struct TurnState {
   ProviderMemory& memory;
 
   // Set when the turn starts.
-  ModelCapabilities capabilities;                   // of the model
+  ModelCapabilities capabilities;  // of the model
+  // Asked for in the session's first request, where the model is told of later changes in the conversation.
+  std::optional<ReasoningEffort> firstEffort;
   std::optional<text::Script> language;             // in which the answer must be written
   bool greeting = false;                            // the prompt asks for nothing
   const RecoveryCheckpoint* interrupted = nullptr;  // TurnRequest::interrupted, until the first request
