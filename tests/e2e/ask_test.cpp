@@ -279,6 +279,17 @@ TEST(Ask, ImagesGoWithThePrompt) {
   EXPECT_THAT(tarv.run({"ask", "--image", "text.png", "what?"}).errors, HasSubstr("unsupported image type"));
 }
 
+TEST(Ask, ALaterRunShowsTheModelWhatToolsHaveShownIt) {
+  ScriptedModel model({call("read_file", R"({"path":"dot.gif"})"), say("A dot."), say("Still a dot.")});
+  Tarv tarv;
+  tarv.useModel(model, Wire::responses, {{"model_defaults", json::Object{{"supports_vision", true}}}});
+  tarv.workspace.write("dot.gif", std::string("GIF89a\1\0\1\0\0\0\0;", 14));
+  EXPECT_EQ(tarv.run({"ask", "what is in dot.gif?"}).output, "A dot.\n");
+  EXPECT_EQ(tarv.run({"ask", "--resume", "last", "are you sure?"}).output, "Still a dot.\n");
+  for (const std::size_t request : {1u, 2u})
+    EXPECT_THAT(model.request(request).body, HasSubstr("data:image/gif;base64,R0lGODlh"));
+}
+
 TEST(Ask, MistakesAreToldInTheFormThatWasAskedFor) {
   struct Case {
     std::vector<std::string> arguments;
