@@ -93,6 +93,19 @@ std::string IpAddress::text() const {
   return inet_ntop(ipv6 ? AF_INET6 : AF_INET, bytes.data(), buffer, sizeof buffer);
 }
 
+std::optional<IpAddress> readIpv6(const std::string& text) {
+  IpAddress address{.bytes = {}, .ipv6 = true};
+  return inet_pton(AF_INET6, text.c_str(), address.bytes.data()) == 1 ? std::optional(address) : std::nullopt;
+}
+
+std::optional<IpAddress> readIpv4(const std::string& text) {
+  IpAddress address;
+  in_addr bytes;
+  if (inet_aton(text.c_str(), &bytes) == 0) return std::nullopt;
+  std::memcpy(address.bytes.data(), &bytes, 4);
+  return address;
+}
+
 std::expected<std::vector<IpAddress>, LookUpFailure> lookUpHost(const std::string& name) {
   addrinfo wanted{};
   wanted.ai_socktype = SOCK_STREAM;  // else each address comes once for each kind of socket

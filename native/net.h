@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -35,6 +36,11 @@ struct IpAddress {
   std::string text() const;
   bool operator==(const IpAddress&) const = default;
 };
+
+// An IPv6 address without brackets.
+std::optional<IpAddress> readIpv6(const std::string& text);
+// An IPv4 address in every form that the system's look-up takes: "10.1" and "0xa000001" are 10.0.0.1.
+std::optional<IpAddress> readIpv4(const std::string& text);
 
 enum class LookUpFailure : std::uint8_t { unknownName, serverFailure };
 // Takes as long as the name servers do, and can't be interrupted.

@@ -18,8 +18,17 @@ constexpr bool isUpper(char c) {
 constexpr bool isLetter(char c) {
   return isLower(c) || isUpper(c);
 }
+constexpr bool isLetterOrDigit(char c) {
+  return isLetter(c) || isDigit(c);
+}
 constexpr bool isWordChar(char c) {  // a letter, a digit or '_'
-  return isLetter(c) || isDigit(c) || c == '_';
+  return isLetterOrDigit(c) || c == '_';
+}
+constexpr bool isNameChar(char c) {  // a letter, a digit, '_' or '-'
+  return isWordChar(c) || c == '-';
+}
+constexpr bool isControl(char c) {
+  return (c >= 0 && c < 0x20) || c == 0x7f;
 }
 constexpr char toLower(char c) {
   return isUpper(c) ? static_cast<char>(c + 32) : c;

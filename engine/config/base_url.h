@@ -10,7 +10,4 @@ namespace tarv::providers {
 // Errors: LimitExceeded (over 2048 bytes), InvalidBaseUrl, InsecureBaseUrl.
 Result<> checkBaseUrl(std::string_view url);
 
-// An IPv6 address as it stands between the brackets of a URL.
-bool isIpv6Address(std::string_view text);
-
 }  // namespace tarv::providers

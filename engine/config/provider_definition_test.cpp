@@ -168,6 +168,9 @@ TEST(BaseUrl, TakesAndRefuses) {
       {"https://-example.com", Error::InvalidBaseUrl},
       {"https://example.com/a%0a", Error::InvalidBaseUrl},
       {"https://example.com/a%2", Error::InvalidBaseUrl},
+      {"https://example.com/a%", Error::InvalidBaseUrl},
+      {"https://example.com\\@127.0.0.1", Error::InvalidBaseUrl},
+      {"http://localhost%2e:80", Error::InvalidBaseUrl},
       {"https://exa mple.com", Error::InvalidBaseUrl},
   };
   for (const auto& c : cases) {
@@ -175,16 +178,6 @@ TEST(BaseUrl, TakesAndRefuses) {
     EXPECT_EQ(result ? Error::None : result.error(), c.error) << c.url;
   }
   EXPECT_EQ(providers::checkBaseUrl("https://e.com/" + std::string(2048, 'a')).error(), Error::LimitExceeded);
-}
-
-TEST(BaseUrl, Ipv6Addresses) {
-  for (const char* text : {"::", "::1", "1:2:3:4:5:6:7:8", "1::8", "::ffff:10.0.0.1", "1:2:3:4:5:6:7::"}) {
-    EXPECT_TRUE(providers::isIpv6Address(text)) << text;
-  }
-  for (const char* text : {"", ":", "1", "1:2:3:4:5:6:7", "1:2:3:4:5:6:7:8:9", "1:2:3:4::5:6:7:8",
-                           "12345::", ":::", "::1.2.3", "1.2.3.4::", "::1%eth0"}) {
-    EXPECT_FALSE(providers::isIpv6Address(text)) << text;
-  }
 }
 
 TEST(ConfiguredProviderDigest, ChangesWithTheEndpointOnly) {

@@ -2,6 +2,7 @@
 
 #include "engine/base/number.h"
 #include "engine/base/text.h"
+#include "engine/base/url.h"
 #include "engine/net/transfer.h"
 #include "engine/net/trust_roots.h"
 
@@ -60,9 +61,10 @@ Result<std::string> redirectTarget(const std::string& from, const ResponseHead& 
   return target;
 }
 
-std::string originOf(std::string_view url) {
-  const auto slash = url.find('/', std::min(url.find("://") + 3, url.size()));
-  return text::lowered(url.substr(0, slash));
+bool sameServer(std::string_view a, std::string_view b) {
+  const auto from = splitUrl(a), to = splitUrl(b);
+  return from && to && from->encrypted() == to->encrypted() && from->portNumber() == to->portNumber() &&
+         canonicalHost(from->host) == canonicalHost(to->host);
 }
 
 }  // namespace
@@ -77,7 +79,7 @@ Result<> Exchange::send(const Request& request) {
     auto target = TRY(redirectTarget(next.url, transfer_->head()));
     if (target.empty()) return {};
     if (hops == 3) return fail(Error::TooManyHttpRedirects);
-    if (originOf(target) != originOf(next.url)) {
+    if (!sameServer(next.url, target)) {
       std::erase_if(next.headers, [](const Header& header) {
         return !text::equalsIgnoreCase(header.name, "Accept") &&
                !text::equalsIgnoreCase(header.name, "User-Agent");

@@ -1,31 +1,13 @@
 #include "engine/net/look_up.h"
 
-#include "engine/base/text.h"
+#include "engine/base/url.h"
 
 namespace tarv::net {
-namespace {
-
-Result<> checkHostName(std::string_view host) {
-  if (host.ends_with('.')) host.remove_suffix(1);
-  if (host.empty()) return fail(Error::InvalidHostName);
-  if (host.size() > 253) return fail(Error::NameTooLong);
-  while (!host.empty()) {
-    const bool last = host.find('.') == std::string_view::npos;
-    const auto label = text::next(host, '.');
-    const auto allowed = [](char c) { return text::isLetter(c) || text::isDigit(c) || c == '-'; };
-    if (label.empty() || label.size() > 63 || label.starts_with('-') || label.ends_with('-') ||
-        !std::ranges::all_of(label, allowed) || (host.empty() && !last)) {
-      return fail(Error::InvalidHostName);
-    }
-  }
-  return {};
-}
-
-}  // namespace
 
 Result<std::vector<IpAddress>> lookUpHost(std::string_view host, const CallControl& control) {
   TRY(control.check());
-  TRY(checkHostName(host));
+  const auto name = host.ends_with('.') ? host.substr(0, host.size() - 1) : host;
+  if (!isHostName(name)) return fail(name.size() > 253 ? Error::NameTooLong : Error::InvalidHostName);
 
   // The system's look-up can't be interrupted: a thread does it, and outlives a caller that gives up.
   struct LookUp {

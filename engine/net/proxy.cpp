@@ -1,5 +1,6 @@
 #include "engine/net/proxy.h"
 
+#include "engine/base/number.h"
 #include "engine/base/text.h"
 #include "engine/base/trace.h"
 #include "engine/net/url.h"
@@ -47,14 +48,12 @@ std::string readNoProxy(const Variable& variable) {
 
 ParsedProxy parseProxy(std::string_view text) {
   constexpr std::size_t urlLimit = 2048, loginLimit = 255;
-  std::string url(text);
-  if (url.find("://") == std::string::npos) url.insert(0, "http://");
-  if (url.size() > urlLimit || hasBadBrackets(url)) return {};
-  const auto scheme = url.substr(0, url.find("://"));
-  if (scheme != "http" && scheme != "ws") return {.proxy = {}, .unsupportedScheme = scheme};
-  if (hasBadPort(url)) return {};
-
-  std::string_view authority = std::string_view(url).substr(scheme.size() + 3);
+  if (text.size() > urlLimit) return {};
+  const auto schemeEnd = text.find("://");
+  const bool hasScheme = schemeEnd != text.npos;
+  if (hasScheme && text.substr(0, schemeEnd) != "http" && text.substr(0, schemeEnd) != "ws")
+    return {.proxy = {}, .unsupportedScheme = std::string(text.substr(0, schemeEnd))};
+  std::string_view authority = text.substr(hasScheme ? schemeEnd + 3 : 0);
   authority = authority.substr(0, authority.find_first_of("/?#"));
   Proxy proxy;
   if (const auto at = authority.rfind('@'); at != std::string_view::npos) {
@@ -66,18 +65,17 @@ ParsedProxy parseProxy(std::string_view text) {
     if (proxy.user.view().size() > loginLimit || proxy.password.view().size() > loginLimit) return {};
     authority.remove_prefix(at + 1);
   }
-  const auto bracket = authority.rfind(']');
-  const auto colon = authority.find(':', bracket == std::string_view::npos ? 0 : bracket);
-  if (colon != std::string_view::npos) {
-    std::uint32_t port = 0;
-    for (const char digit : authority.substr(colon + 1))
-      port = std::min<std::uint32_t>(port * 10 + (digit - '0'), 65536);
-    if (port > 65535) return {};
-    proxy.port = static_cast<std::uint16_t>(port);
+  const auto hostEnd = authority.starts_with('[') ? authority.find(']') : 0;
+  const auto colon = hostEnd == text.npos ? hostEnd : authority.find(':', hostEnd);
+  const auto host = authority.substr(0, colon);
+  if (host.starts_with('[') ? host.size() < 3 || !host.ends_with(']') : host.empty()) return {};
+  if (colon != text.npos) {
+    const auto port = text::parseNumber<std::uint16_t>(authority.substr(colon + 1));
+    if (!port) return {};
+    proxy.port = *port;
   }
-  proxy.host = percentDecode(authority.substr(0, colon));
-  SecretString::wipe(url);
-  if (proxy.host.empty()) return {};
+  // Taken as the user wrote it: no check depends on a proxy's name.
+  proxy.host = percentDecode(host);
   return {.proxy = std::move(proxy), .unsupportedScheme = {}};
 }
 
@@ -98,10 +96,8 @@ const ProxySettings& proxyFromEnvironment() {
 }
 
 bool noProxyMatches(std::string_view list, std::string_view host) {
-  while (host.starts_with('[') || host.starts_with(']')) host.remove_prefix(1);
-  while (host.ends_with('[') || host.ends_with(']')) host.remove_suffix(1);
-  if (text::equalsIgnoreCase(host, "localhost") || host == "::1") return true;
-  if (const auto address = parseIpv4(host); address && host.starts_with("127.")) return true;
+  if (hostIsLoopback(host)) return true;
+  if (host.starts_with('[')) host = host.substr(1, host.size() - 2);
 
   while (!list.empty()) {
     auto entry = text::trim(text::next(list, ','), blanks);

@@ -62,12 +62,11 @@ TEST(ProxyTest, CutsALongNoProxyListBetweenEntries) {
 
 TEST(ProxyTest, KnowsWhoNeedsNoProxy) {
   const std::string list = " .Example.com, ,10.0.0.0/8,host:80,.,corp";
-  for (const auto* host :
-       {"example.com", "a.EXAMPLE.com", "corp", "x.corp", "LocalHost", "[::1]", "127.0.0.1", "127.9.9.9"}) {
+  for (const auto* host : {"example.com", "a.EXAMPLE.com", "corp", "x.corp", "LocalHost", "[::1]",
+                           "127.0.0.1", "127.9.9.9", "127.1"}) {
     EXPECT_TRUE(noProxyMatches(list, host)) << host;
   }
-  for (const auto* host :
-       {"badexample.com", "10.0.0.1", "host", "com", "127.1", "127.0.0.1.evil.org", "1127.0.0.1"}) {
+  for (const auto* host : {"badexample.com", "10.0.0.1", "host", "com", "127.0.0.1.evil.org", "1127.0.0.1"}) {
     EXPECT_FALSE(noProxyMatches(list, host)) << host;
   }
   EXPECT_TRUE(noProxyMatches("a,*", "anything"));

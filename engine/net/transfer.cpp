@@ -84,8 +84,7 @@ Result<> Transfer::start(const Request& request) {
 Result<> Transfer::prepare(const Request& request) {
   if (!curl_) return fail(Error::Unsupported);
   url_.reset(curl_->urlNew());
-  const auto parsed = curl_->urlSet(url_.get(), CURLUPART_URL, request.url.c_str(),
-                                    CURLU_NON_SUPPORT_SCHEME | CURLU_PATH_AS_IS);
+  const auto parsed = curl_->urlSet(url_.get(), CURLUPART_URL, request.url.c_str(), urlFlags);
   if (parsed != CURLUE_OK) return fail(parsed == CURLUE_NO_HOST ? Error::UriMissingHost : Error::InvalidUrl);
   const auto scheme = text::lowered(urlPart(url_.get(), CURLUPART_SCHEME));
   const bool encrypted = scheme == "https";

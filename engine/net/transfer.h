@@ -25,6 +25,9 @@ struct FreeUrl {
   void operator()(CURLU* url) const { CurlLibrary::get()->urlFree(url); }
 };
 
+// How libcurl reads the URL of a request.
+inline constexpr unsigned urlFlags = CURLU_NON_SUPPORT_SCHEME | CURLU_PATH_AS_IS;
+
 class Transfer {
  public:
   explicit Transfer(const Request& request);

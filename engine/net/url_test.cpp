@@ -2,25 +2,44 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+
+#include "engine/net/transfer.h"
+
 namespace tarv::net {
 namespace {
 
-TEST(UrlTest, SplitsOnlyStrictUrls) {
-  const auto parts = parseUrlParts("HTTPS://Host.example:8443/a/b?c=d#e");
-  ASSERT_TRUE(parts);
-  EXPECT_EQ(parts->scheme, "HTTPS");
-  EXPECT_EQ(parts->host, "Host.example");
-  EXPECT_EQ(parts->origin, "HTTPS://Host.example:8443");
-  EXPECT_EQ(parts->path, "/a/b");
-  EXPECT_EQ(parts->target, "/a/b?c=d");
-  EXPECT_EQ(parts->port, 8443);
-  EXPECT_EQ(parseUrlParts("http://[::1]?x")->host, "::1");
-  EXPECT_EQ(parseUrlParts("http://a")->port, 80);
-  for (const auto* bad :
-       {"", "a", "ftp://a", "http://", "http://:80", "http://a:", "http://a:8o", "http://a:65536",
-        "http://u@a", "http://a b", "http://a\x7F", "http://[::1", "http://[::1]x", "http://[::1]:"}) {
-    EXPECT_FALSE(parseUrlParts(bad)) << bad;
+// Every address that our reader takes leads libcurl to the same server, or nowhere.
+TEST(UrlTest, JudgesTheHostThatTheClientConnectsTo) {
+  constexpr std::string_view pieces[] = {
+      "http",    "https",    "HTTP", ":",   "/",  "//",    "\\",        "@",       "#",     "?",
+      "%",       "%2f",      "%40",  "%31", "[",  "]",     "::1",       "::ffff:", "a",     "B",
+      ".",       "-",        "_",    "\t",  " ",  "\n",    "0",         "80",      "65536", "0x7f",
+      "127.0.1", "10.0.0.1", "012.", "é",   "１", "x.org", "localhost", ";",       "&",     "://"};
+  const auto* curl = CurlLibrary::get();
+  ASSERT_TRUE(curl);
+  std::mt19937 random(7);
+  const auto choose = [&](unsigned count) { return random() % count; };
+  int same = 0;
+  for (int round = 0; round < 60000; ++round) {
+    std::string text = choose(8) == 0 ? "" : choose(2) == 0 ? "http://" : "https://";
+    for (unsigned left = 1 + choose(7); left > 0; --left) text += pieces[choose(std::size(pieces))];
+    const auto parts = splitUrl(text);
+    const std::unique_ptr<CURLU, FreeUrl> url(curl->urlNew());
+    if (!parts || curl->urlSet(url.get(), CURLUPART_URL, text.c_str(), urlFlags) != CURLUE_OK) continue;
+    const auto read = [&](CURLUPart part) {
+      char* found = nullptr;
+      EXPECT_EQ(curl->urlGet(url.get(), part, &found, CURLU_DEFAULT_PORT), CURLUE_OK) << text;
+      const std::string copy(found ? found : "");
+      curl->free(found);
+      return copy;
+    };
+    ASSERT_EQ(canonicalHost(read(CURLUPART_HOST)), canonicalHost(parts->host)) << text;
+    ASSERT_EQ(read(CURLUPART_PORT), std::to_string(parts->portNumber())) << text;
+    ASSERT_EQ(read(CURLUPART_SCHEME) == "https", parts->encrypted()) << text;
+    ++same;
   }
+  EXPECT_GT(same, 3000);
 }
 
 TEST(UrlTest, KeepsServersFromSendingUsInside) {
@@ -46,6 +65,17 @@ TEST(UrlTest, KeepsServersFromSendingUsInside) {
       {"https://[FEBF::1]", internalEndpoint},
       {"https://[fec0::1]", allowed},
       {"https://[::]", internalEndpoint},
+      // The same in other spellings, which the client would follow.
+      {"https://[0:0:0:0:0:0:0:1]", internalEndpoint},
+      {"https://[::ffff:a00:1]", internalEndpoint},
+      {"https://2130706433", internalEndpoint},
+      {"https://0xa9fea9fe", internalEndpoint},
+      {"https://012.0.0.1", internalEndpoint},
+      {"https://10.1", internalEndpoint},
+      {"https://localhost.", internalEndpoint},
+      {"https://72057594205700097", internalEndpoint},
+      {"https://%31%30.0.0.1", insecureEndpoint},
+      {"https://auth.example:", insecureEndpoint},
       {"http://127.0.0.1:80", internalEndpoint},
       {"https://a.LOCALHOST", internalEndpoint},
   };
@@ -70,6 +100,9 @@ TEST(UrlTest, RedirectsTheEngineOnlyToThisMachine) {
       {"http://127.0.0.1:99999", invalidUrl},
       {"http://[::1", invalidUrl},
       {"localhost:80", invalidUrl},
+      {"http://%6cocalhost:80", invalidUrl},
+      {"http://127.0.0.1:80\\@example.org", invalidUrl},
+      {"ftp://127.0.0.1:8080", notHttp},
       {"https://127.0.0.1:8080", notHttp},
       {"http://u:p@127.0.0.1:8080", hasCredentials},
       {"http://127.0.0.1", noPort},

@@ -5,8 +5,8 @@
 #include "engine/base/digest.h"
 #include "engine/base/env.h"
 #include "engine/base/paths.h"
-#include "engine/base/secrets/redact.h"
 #include "engine/base/text.h"
+#include "engine/base/url.h"
 #include "engine/permissions/file_scope.h"
 #include "engine/tools/arguments.h"
 #include "engine/tools/call_titles.h"
@@ -94,12 +94,9 @@ CallSubject monitorSubject(const json::Value& arguments, std::string_view worksp
 }
 
 Result<std::string> fetchedDomain(const std::string& url) {
-  const auto split = redact::splitUrl(url);
-  const auto* parts = std::get_if<redact::UrlParts>(&split);
+  const auto parts = net::splitUrl(url);
   if (!parts || parts->hasUserinfo) return fail(Error::InvalidToolArguments);
-  std::string_view host = parts->host;
-  if (host.ends_with('.')) host.remove_suffix(1);
-  std::string domain = "domain:" + text::lowered(host);
+  std::string domain = "domain:" + net::canonicalHost(parts->host);
   if (!isExactDomain(domain)) return fail(Error::InvalidToolArguments);
   return domain;
 }

@@ -1,7 +1,7 @@
 #include "engine/permissions/rules.h"
 
 #include "engine/base/text.h"
-#include "engine/config/base_url.h"
+#include "engine/base/url.h"
 #include "engine/permissions/word_tests.h"
 
 namespace tarv::permissions {
@@ -47,9 +47,8 @@ bool allowsCommand(std::string_view pattern, std::string_view command) {
 bool refusesHost(std::string_view pattern, std::string_view subject) {
   if (pattern == "*") return true;
   if (!pattern.starts_with(domainMark)) return false;
-  std::string lowered = text::lowered(pattern.substr(domainMark.size()));
-  if (lowered.size() >= 2 && lowered.ends_with('.')) lowered.pop_back();
-  return lowered.size() <= 253 && wildcardMatches(lowered, subject.substr(domainMark.size()));
+  const std::string host = net::canonicalHost(pattern.substr(domainMark.size()));
+  return host.size() <= 253 && wildcardMatches(host, subject.substr(domainMark.size()));
 }
 
 bool namesTool(const PermissionRule& rule, std::span<const std::string> names) {
@@ -113,14 +112,10 @@ bool isPlainShellCommand(std::string_view text, bool allowWildcards) {
 }
 
 bool isValidRuleHost(std::string_view host) {
-  if (host.starts_with('[')) {
-    if (host.size() < 3 || !host.ends_with(']')) return false;
-    return std::ranges::none_of(host, text::isUpper) &&
-           providers::isIpv6Address(host.substr(1, host.size() - 2));
-  }
+  if (host.starts_with('[')) return std::ranges::none_of(host, text::isUpper) && net::hostAddress(host);
   char previous = '.';
   for (const char c : host) {
-    if (c == '.' ? previous == '.' : !text::isLetter(c) && !text::isDigit(c) && c != '-') return false;
+    if (c == '.' ? previous == '.' : !text::isLetterOrDigit(c) && c != '-') return false;
     previous = c;
   }
   return previous != '.';

@@ -180,9 +180,9 @@ std::string notAnswering(std::string_view url) {
   const std::string& own = endpoint().baseUrl;
   const bool below = url.starts_with(own) && (url.size() == own.size() || url[own.size()] == '/');
   if (own.empty() || !below) return {};
-  const auto parts = net::parseUrlParts(own);
+  const auto parts = net::splitUrl(own);
   return fmt::format("Gateway endpoint at {} is not answering",
-                     parts ? parts->origin.substr(parts->scheme.size() + 3) : std::string_view(own));
+                     parts ? parts->hostAndPort : std::string_view(own));
 }
 
 ProviderErrorKind errorKindForStatus(int status, std::string_view body) {

@@ -5,7 +5,6 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <variant>
 
 namespace tarv::redact {
 
@@ -70,36 +69,5 @@ class SecretFinder {
   Part part_;             // what is searched now: a JSON string, or all of a text that is no JSON
   std::string_view key_;  // the name that stands before it
 };
-
-struct UrlParts {
-  std::string_view scheme;  // as written
-  std::string_view host;    // an IPv6 address keeps its brackets
-  std::optional<std::string_view> port;
-  std::string_view hostAndPort;
-  std::string_view path;
-  std::optional<std::string_view> query;
-  std::optional<std::string_view> fragment;
-  bool hasUserinfo = false;
-};
-
-enum class UrlSplitFailure : std::uint8_t {
-  empty,
-  controlByte,
-  unsupportedScheme,
-  spaceInAuthority,
-  backslashInAuthority,
-  missingHost,
-  unclosedBracket,
-  scopeId,
-  badAddressByte,
-  textAfterBracket,
-  percentInHost,
-  badHostByte,
-  unicodeHost,
-  invalidPort,
-};
-
-// Splits an absolute http or https address, strictly; blanks around it are dropped.
-std::variant<UrlParts, UrlSplitFailure> splitUrl(std::string_view text);
 
 }  // namespace tarv::redact

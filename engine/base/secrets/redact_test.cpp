@@ -120,35 +120,6 @@ TEST(Redact, CutsBeforeSecrets) {
   EXPECT_EQ(safeCutPoint(std::string(560, 'a') + githubToken, 580), 560u);
 }
 
-TEST(Redact, SplitsUrls) {
-  auto failure = [](std::string_view url) {
-    auto split = splitUrl(url);
-    auto* kind = std::get_if<UrlSplitFailure>(&split);
-    return kind ? static_cast<int>(*kind) : -1;
-  };
-  struct Refused {
-    std::string_view url;
-    int kind;
-  };
-  for (auto [url, kind] :
-       {Refused{" \n", 0}, Refused{"http://a\tb", 1}, Refused{"ftp://a", 2}, Refused{"http://a b/", 3},
-        Refused{"http://a\\b", 4}, Refused{"http:///x", 5}, Refused{"http://[]", 5},
-        Refused{"http://[::1", 6}, Refused{"http://[::1%25eth0]", 7}, Refused{"http://[::g]", 8},
-        Refused{"http://[::1]x", 9}, Refused{"http://a%41", 10}, Refused{"http://a_b", 11},
-        Refused{"http://é", 12}, Refused{"http://a:65536", 13}, Refused{"http://a:8x", 13},
-        Refused{" HTTPS://a:65535 ", -1}, Refused{"http://u@v@a:", -1}}) {
-    EXPECT_EQ(failure(url), kind) << url;
-  }
-  auto parts = std::get<UrlParts>(splitUrl("Http://u:p%40@[::1]:80/a/b#f?g"));
-  EXPECT_EQ(parts.scheme, "Http");
-  EXPECT_EQ(parts.host, "[::1]");
-  EXPECT_EQ(parts.port, "80");
-  EXPECT_EQ(parts.path, "/a/b");
-  EXPECT_FALSE(parts.query);
-  EXPECT_EQ(parts.fragment, "f?g");
-  EXPECT_TRUE(parts.hasUserinfo);
-}
-
 TEST(Redact, MasksUrls) {
   for (const auto& [url, expected] : std::vector<Case>{
            {" https://me:pw@host:8080/a?b=1&&c#d ", "https://[redacted]@host:8080/a?b=1&&c#d"},

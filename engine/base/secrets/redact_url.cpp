@@ -1,96 +1,24 @@
 #include <algorithm>
 
-#include "engine/base/number.h"
 #include "engine/base/secrets/redact.h"
 #include "engine/base/secrets/secret_tokens.h"
 #include "engine/base/text.h"
+#include "engine/base/url.h"
 
 namespace tarv::redact {
 
 namespace {
 
+using net::splitUrl;
+using net::UrlParts;
+
 constexpr std::size_t npos = std::string_view::npos;
-
-struct HostPort {
-  std::string_view host;
-  std::optional<std::string_view> port;
-};
-
-std::variant<HostPort, UrlSplitFailure> splitHostPort(std::string_view text) {
-  using enum UrlSplitFailure;
-  std::size_t hostEnd = text.find(':');
-  if (text.starts_with('[')) {
-    std::size_t close = text.find(']');
-    if (close == npos) return unclosedBracket;
-    for (char c : text.substr(1, close - 1)) {
-      if (c == '%') return scopeId;
-      if (text::hexValue(c) < 0 && c != '.' && c != ':') return badAddressByte;
-    }
-    if (close == 1) return missingHost;
-    hostEnd = close + 1;
-    if (hostEnd < text.size() && text[hostEnd] != ':') return textAfterBracket;
-  } else {
-    for (char c : text.substr(0, hostEnd)) {
-      if (c == '%') return percentInHost;
-      if (c < 0) return unicodeHost;
-      if (!text::isLetter(c) && !text::isDigit(c) && c != '-' && c != '.') return badHostByte;
-    }
-  }
-  HostPort parts{text.substr(0, hostEnd), {}};
-  if (parts.host.empty()) return missingHost;
-  if (hostEnd >= text.size()) return parts;
-  parts.port = text.substr(hostEnd + 1);
-  if (!parts.port->empty() && !text::parseNumber<std::uint16_t>(*parts.port)) return invalidPort;
-  return parts;
-}
-
-}  // namespace
-
-std::variant<UrlParts, UrlSplitFailure> splitUrl(std::string_view text) {
-  using enum UrlSplitFailure;
-  text = text::trim(text);
-  if (text.empty()) return empty;
-  if (std::ranges::any_of(text, [](char c) { return (c >= 0 && c < 0x20) || c == 0x7f; })) return controlByte;
-  UrlParts parts;
-  if (text::startsWithIgnoreCase(text, "https://")) {
-    parts.scheme = text.substr(0, 5);
-  } else if (text::startsWithIgnoreCase(text, "http://")) {
-    parts.scheme = text.substr(0, 4);
-  } else {
-    return unsupportedScheme;
-  }
-  text.remove_prefix(parts.scheme.size() + 3);
-  std::string_view authority = text.substr(0, text.find_first_of("/?#"));
-  text.remove_prefix(authority.size());
-  auto odd = authority.find_first_of(" \\");
-  if (odd != npos) return authority[odd] == ' ' ? spaceInAuthority : backslashInAuthority;
-  auto at = authority.rfind('@');
-  parts.hasUserinfo = at != npos;
-  parts.hostAndPort = authority.substr(at == npos ? 0 : at + 1);
-  auto hostPort = splitHostPort(parts.hostAndPort);
-  if (auto* failure = std::get_if<UrlSplitFailure>(&hostPort)) return *failure;
-  parts.host = std::get<HostPort>(hostPort).host;
-  parts.port = std::get<HostPort>(hostPort).port;
-
-  if (auto hash = text.find('#'); hash != npos) {
-    parts.fragment = text.substr(hash + 1);
-    text = text.substr(0, hash);
-  }
-  if (auto question = text.find('?'); question != npos) {
-    parts.query = text.substr(question + 1);
-    text = text.substr(0, question);
-  }
-  parts.path = text;
-  return parts;
-}
-
-namespace {
 
 // The address that starts somewhere in the text; its size where there is none.
 std::size_t nestedUrlStart(std::string_view text) {
   std::size_t start = text.find("://");
   if (start == npos) return text.size();
-  while (start > 0 && (text::isLetter(text[start - 1]) || text::isDigit(text[start - 1]))) --start;
+  while (start > 0 && text::isLetterOrDigit(text[start - 1])) --start;
   return start;
 }
 
@@ -122,8 +50,7 @@ class UrlWriter {
   explicit UrlWriter(std::string& out) : out_(out) {}
 
   void write(std::string_view url, int depth = 0) {
-    auto split = splitUrl(url);
-    const UrlParts* parts = std::get_if<UrlParts>(&split);
+    const auto parts = splitUrl(url);
     if (!parts) {
       out_ += "[redacted URL]";
       return;
@@ -167,13 +94,12 @@ class UrlWriter {
     std::string_view host = path.substr(2, path.find('/', 2) - 2);
     bool reachesNested = path.size() < parts.path.size() && 2 + host.size() == path.size();
     return hasAt(parts.path) || hasAt(parts.query.value_or("")) || hasAt(parts.fragment.value_or("")) ||
-           reachesNested || holdsToken(host) || !std::holds_alternative<HostPort>(splitHostPort(host));
+           reachesNested || holdsToken(host) || !net::splitHostPort(host);
   }
 
   void writeNested(std::string_view text, int depth) {
     constexpr int deepest = 3;
-    auto split = splitUrl(text);
-    const UrlParts* parts = std::get_if<UrlParts>(&split);
+    const auto parts = splitUrl(text);
     if (depth == deepest || !parts || holdsToken(parts->hostAndPort)) {
       out_ += mark;
       return;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/base/text.h"
+#include "engine/base/url.h"
 #include "engine/base/utf8.h"
 
 namespace tarv::redact {
@@ -83,16 +84,9 @@ bool isSecretName(std::string_view name) {
 
 bool isSensitiveParamName(std::string_view name) {
   constexpr std::size_t longest = 256;
-  std::string decoded;
-  for (std::size_t i = 0; i < name.size(); ++i) {
-    if (decoded.size() == longest) return true;
-    bool escaped = name[i] == '%' && i + 2 < name.size() && text::hexValue(name[i + 1]) >= 0 &&
-                   text::hexValue(name[i + 2]) >= 0;
-    char c =
-        escaped ? static_cast<char>(text::hexValue(name[i + 1]) * 16 + text::hexValue(name[i + 2])) : name[i];
-    decoded += text::toLower(c);
-    if (escaped) i += 2;
-  }
+  if (name.size() > 3 * longest) return true;
+  const std::string decoded = text::lowered(net::percentDecode(name));
+  if (decoded.size() > longest) return true;
   // The last word in names such as user[passwd] and x-api-key.
   auto lastWord = [&](auto belongs) {
     auto end = std::find_if(decoded.rbegin(), decoded.rend(), belongs);
@@ -100,7 +94,7 @@ bool isSensitiveParamName(std::string_view name) {
     return std::string_view(start.base(), end.base());
   };
   if (isSecretName(decoded) || isSecretName(lastWord(text::isWordChar))) return true;
-  std::string_view word = lastWord([](char c) { return text::isLetter(c) || text::isDigit(c); });
+  std::string_view word = lastWord(text::isLetterOrDigit);
   if (word == "key" || word == "sig") return true;
   constexpr std::string_view parts[] = {"passwd", "signature", "authorization", "cookie", "credential"};
   return std::ranges::any_of(parts, [&](std::string_view part) { return decoded.contains(part); });
