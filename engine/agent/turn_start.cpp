@@ -126,7 +126,7 @@ class TurnStart {
   // What the run does without because the list of models could not be loaded.
   void explainMissingCatalogue() const {
     const TurnOptions& run = turn_.options;
-    const bool slow = run.fast && !run.ultrafast && !turn_.capabilities.supportsFast;
+    const bool slow = run.fast && !run.ultrafast && !turn_.capabilities.supports.fast;
     const std::string images = imagesLeftOut();
     if (!slow && images.empty()) return;
     const auto failure = turn_.host.catalogueFailure ? turn_.host.catalogueFailure() : std::nullopt;

@@ -16,16 +16,9 @@ ModelCapabilities capabilitiesFor(const std::vector<ModelEntry>& list, std::stri
   if (entry->contextWindow != 0) found.contextWindow = entry->contextWindow;
   if (entry->maxOutputTokens != 0) found.maxOutputTokens = entry->maxOutputTokens;
   found.known = true;
-  found.supportsToolUse = entry->supportsToolUse;
-  found.supportsReasoning = entry->supportsReasoning || !found.efforts.empty();
-  found.supportsFast = entry->supportsFast;
-  found.supportsUltrafast = entry->supportsUltrafast;
-  found.supportsVision = entry->supportsVision;
-  found.supportsFileInput = entry->supportsFileInput;
-  found.supportsWebSearch = entry->supportsWebSearch;
-  found.explicitCaching = entry->explicitCaching;
-  found.implicitCaching = entry->implicitCaching;
-  found.images = entry->supportsVision ? ImageSupport::native : ImageSupport::nonNative;
+  found.supports = entry->supports;
+  found.supports.reasoning = found.supports.reasoning || !found.efforts.empty();
+  found.images = found.supports.vision ? ImageSupport::native : ImageSupport::nonNative;
   return found;
 }
 

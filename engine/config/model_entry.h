@@ -10,6 +10,18 @@
 
 namespace tarv {
 
+struct ModelSupport {
+  bool toolUse = false;
+  bool reasoning = false;
+  bool fast = false;
+  bool ultrafast = false;
+  bool vision = false;
+  bool fileInput = false;
+  bool webSearch = false;
+  bool explicitCaching = false;
+  bool implicitCaching = false;
+};
+
 struct ModelEntry {
   std::string id;
   std::optional<std::string> name;
@@ -20,15 +32,7 @@ struct ModelEntry {
   std::optional<std::string> fastVariantOf;
   std::uint32_t contextWindow = 0;    // tokens, 0 when the catalogue gives none
   std::uint32_t maxOutputTokens = 0;  // likewise
-  bool supportsToolUse = false;
-  bool supportsReasoning = false;
-  bool supportsFast = false;
-  bool supportsUltrafast = false;
-  bool supportsVision = false;
-  bool supportsFileInput = false;
-  bool supportsWebSearch = false;
-  bool explicitCaching = false;
-  bool implicitCaching = false;
+  ModelSupport supports;
   bool ombrelPass = false;
 };
 
@@ -40,15 +44,7 @@ struct ModelCapabilities {
   std::optional<std::uint32_t> contextWindow;
   std::optional<std::uint32_t> maxOutputTokens;
   bool known = false;  // a description of the model was found
-  bool supportsToolUse = false;
-  bool supportsReasoning = false;
-  bool supportsFast = false;
-  bool supportsUltrafast = false;
-  bool supportsVision = false;
-  bool supportsFileInput = false;
-  bool supportsWebSearch = false;
-  bool explicitCaching = false;
-  bool implicitCaching = false;
+  ModelSupport supports;
   ImageSupport images = ImageSupport::unknown;
 };
 

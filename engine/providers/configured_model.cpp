@@ -54,26 +54,16 @@ ModelEntry modelEntry(const ModelSpec& spec) {
   entry.reasoningEfforts = efforts(spec);
   entry.contextWindow = spec.contextWindow.value_or(0);
   entry.maxOutputTokens = spec.maxOutputTokens.value_or(0);
-  entry.supportsToolUse = spec.supportsToolUse.value_or(false);
-  entry.supportsReasoning = !spec.reasoningEfforts.empty();
-  entry.supportsVision = entry.supportsFileInput = spec.supportsVision.value_or(false);
+  entry.supports.toolUse = spec.supportsToolUse.value_or(false);
+  entry.supports.reasoning = !spec.reasoningEfforts.empty();
+  entry.supports.vision = entry.supports.fileInput = spec.supportsVision.value_or(false);
   return entry;
 }
 
 ModelCapabilities modelCapabilities(const ConfiguredProvider& provider, std::string_view model) {
-  ModelCapabilities known;
   const auto spec = lookupModelSpec(provider, model);
-  if (!spec) return known;
-  const auto given = [](std::optional<std::uint32_t> tokens) { return tokens == 0u ? std::nullopt : tokens; };
-  known.known = true;
-  known.efforts = efforts(*spec);
-  known.contextWindow = given(spec->contextWindow);
-  known.maxOutputTokens = given(spec->maxOutputTokens);
-  known.supportsToolUse = spec->supportsToolUse.value_or(false);
-  known.supportsReasoning = !spec->reasoningEfforts.empty();
-  known.supportsVision = known.supportsFileInput = spec->supportsVision.value_or(false);
-  known.images = known.supportsVision ? ImageSupport::native : ImageSupport::nonNative;
-  return known;
+  if (!spec) return {};
+  return models::capabilitiesFor({modelEntry(*spec)}, spec->id, {});
 }
 
 WireOptions wireOptions(const ConfiguredProvider& provider, const ModelCallRequest& request) {

@@ -126,7 +126,7 @@ class GatewayBackend final : public ProviderBackend {
   std::optional<std::chrono::milliseconds> listAge() const override { return std::chrono::minutes(5); }
   ModelCapabilities capabilities(std::string_view model) const override {
     const modelIds::RouteTraits traits = modelIds::routeTraits(model);
-    return {.contextWindow = traits.contextWindow, .supportsFast = traits.fast};
+    return {.contextWindow = traits.contextWindow, .supports = {.fast = traits.fast}};
   }
   std::string_view titleModel() const override { return "openai/gpt-5.6-luna"; }
 

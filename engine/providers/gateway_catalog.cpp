@@ -40,13 +40,13 @@ bool isPositivePrice(const json::Value* value) {
 
 void readTags(const json::Value* tags, ModelEntry& entry) {
   const std::pair<std::string_view, bool*> known[] = {
-      {"tool-use", &entry.supportsToolUse},
-      {"reasoning", &entry.supportsReasoning},
-      {"vision", &entry.supportsVision},
-      {"file-input", &entry.supportsFileInput},
-      {"web-search", &entry.supportsWebSearch},
-      {"explicit-caching", &entry.explicitCaching},
-      {"implicit-caching", &entry.implicitCaching},
+      {"tool-use", &entry.supports.toolUse},
+      {"reasoning", &entry.supports.reasoning},
+      {"vision", &entry.supports.vision},
+      {"file-input", &entry.supports.fileInput},
+      {"web-search", &entry.supports.webSearch},
+      {"explicit-caching", &entry.supports.explicitCaching},
+      {"implicit-caching", &entry.supports.implicitCaching},
   };
   if (!tags || !tags->array()) return;
   for (const json::Value& tag : *tags->array()) {
@@ -70,7 +70,7 @@ void readEfforts(const json::Value* options, ModelEntry& entry) {
     }
     break;
   }
-  entry.supportsReasoning = entry.supportsReasoning || !entry.reasoningEfforts.empty();
+  entry.supports.reasoning = entry.supports.reasoning || !entry.reasoningEfforts.empty();
 }
 
 void readSpeeds(const json::Value& model, ModelEntry& entry) {
@@ -83,10 +83,10 @@ void readSpeeds(const json::Value& model, ModelEntry& entry) {
         const std::string* type = json::stringMember(option, "type");
         return type && *type == "toggle";
       });
-  entry.supportsFast = toggles || isObject(member(pricing, {"fast"})) ||
-                       (openai && isObject(member(pricing, {"service_tiers", "priority"})));
+  entry.supports.fast = toggles || isObject(member(pricing, {"fast"})) ||
+                        (openai && isObject(member(pricing, {"service_tiers", "priority"})));
   const json::Value* ultra = member(pricing, {"service_tiers", "ultrafast"});
-  entry.supportsUltrafast =
+  entry.supports.ultrafast =
       openai && isObject(ultra) && isPositivePrice(ultra->find("input")) &&
       isPositivePrice(ultra->find("output")) &&
       (!pricing->find("input_cache_read") || isPositivePrice(ultra->find("input_cache_read")));

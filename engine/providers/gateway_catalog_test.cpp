@@ -32,9 +32,9 @@ TEST(GatewayCatalog, ReadsWhatAModelCanDo) {
   EXPECT_EQ(x.type + *x.name, "LanguageX");
   EXPECT_EQ(x.contextWindow, 4294967295u);
   EXPECT_EQ(x.maxOutputTokens, 0u);
-  EXPECT_TRUE(x.supportsToolUse && x.supportsVision && x.supportsReasoning && x.supportsFast &&
-              x.supportsUltrafast);
-  EXPECT_FALSE(x.fastVariantOf || x.ombrelPass || x.supportsFileInput);
+  EXPECT_TRUE(x.supports.toolUse && x.supports.vision && x.supports.reasoning && x.supports.fast &&
+              x.supports.ultrafast);
+  EXPECT_FALSE(x.fastVariantOf || x.ombrelPass || x.supports.fileInput);
   EXPECT_EQ(x.webSearchPrice, "10");
   ASSERT_EQ(x.reasoningEfforts.size(), 2u);
   EXPECT_EQ(x.reasoningEfforts[1].name, "high");

@@ -160,7 +160,7 @@ std::string_view modelFamily(std::string_view id) {
 
 bool catalogueLessThan(const ModelEntry& a, const ModelEntry& b) {
   const auto key = [](const ModelEntry& model) {
-    return std::tuple(!model.supportsToolUse, modelTier(model.id), providerRank(model.id),
+    return std::tuple(!model.supports.toolUse, modelTier(model.id), providerRank(model.id),
                       geminiRank(model.id));
   };
   const auto left = key(a), right = key(b);

@@ -49,13 +49,13 @@ Result<CallOptions> callOptions(const TurnState& turn, const RequestTuning& tuni
   const TurnOptions& run = turn.options;
   const ModelCapabilities& model = turn.capabilities;
   const bool gateway = run.model.provider.kind == ProviderKind::gateway;
-  if (run.ultrafast && !(gateway && run.model.model.starts_with("openai/") && model.supportsUltrafast))
+  if (run.ultrafast && !(gateway && run.model.model.starts_with("openai/") && model.supports.ultrafast))
     return fail(Error::UltrafastUnavailable);
 
   CallOptions options{.effort = effortFor(turn, tuning),
                       .supportedEfforts = model.efforts,
                       .effortUpdates = !tuning.withoutEffortChange,
-                      .fast = run.fast && !run.ultrafast && model.supportsFast && !tuning.withoutFast,
+                      .fast = run.fast && !run.ultrafast && model.supports.fast && !tuning.withoutFast,
                       .ultrafast = run.ultrafast,
                       .promptCaching = env::flagDefaultOn("TARV_PROMPT_CACHING"),
                       .maxOutputTokens = tuning.outputLimit
