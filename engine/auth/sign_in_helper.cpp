@@ -25,9 +25,7 @@ Result<std::vector<net::Header>> readHeaders(json::Field field) {
   if (!field.exists()) return headers;
   if (!field.is(json::Kind::object) || field.size() > 16) return broken;
   for (const auto [name, member] : field.members()) {
-    const auto isNameByte = [](char c) { return text::isLetter(c) || text::isDigit(c) || c == '-'; };
-    const bool named = !name.empty() && name.size() <= 64 && std::ranges::all_of(name, isNameByte) &&
-                       !providers::isReservedHeaderName(name);
+    const bool named = text::isName(name, 64, "-") && !providers::isReservedHeaderName(name);
     const bool repeated = std::ranges::any_of(
         headers, [name](const net::Header& header) { return text::equalsIgnoreCase(header.name, name); });
     const auto value = member.text();

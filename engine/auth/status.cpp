@@ -146,13 +146,7 @@ std::string adviceForConnection(const ConfiguredProvider& connection) {
 
 // A team's name as status lines may show it.
 bool isLabel(const std::optional<std::string>& text) {
-  return text && !text->empty() && text->size() <= 128 &&
-         std::ranges::all_of(*text, [](char c) { return text::isWordChar(c) || c == '-'; });
-}
-
-bool canBeSent(const SecretString& secret) {
-  return std::ranges::none_of(secret.view(),
-                              [](char c) { return static_cast<unsigned char>(c) < 0x20 || c == 0x7f; });
+  return text && text::isName(*text, 128);
 }
 
 bool isPresent(CredentialKind kind) {
@@ -198,7 +192,7 @@ std::string adviceAfterRefusal(CredentialKind kind, const ConfiguredProvider* co
 std::optional<std::string> describeMissingCredential(const CredentialRequest& request,
                                                      const CredentialResolution& resolution) {
   if (resolution.credential) {
-    if (canBeSent(resolution.credential->secret)) return {};
+    if (text::isOneLine(resolution.credential->secret.view())) return {};
     return "The API key holds a line break or another character that can't be sent. " +
            adviceAfterRefusal(resolution.credential->kind, request.connection);
   }

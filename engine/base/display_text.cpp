@@ -152,7 +152,7 @@ std::string stripAnsi(std::string_view text, std::size_t maximum) {
   while (!text.empty() && out.size() < maximum) {
     char c = text[0];
     if (c != '\x1b') {
-      out += c == '\t' || c == '\r' ? ' ' : (c >= 0 && c < 0x20) || c == 0x7f ? '?' : c;
+      out += c == '\t' || c == '\r' ? ' ' : text::isControl(c) ? '?' : c;
       text.remove_prefix(1);
       continue;
     }

@@ -5,6 +5,7 @@
 #include "engine/base/env.h"
 #include "engine/base/io.h"
 #include "engine/base/paths.h"
+#include "engine/base/text.h"
 #include "engine/base/utf8.h"
 #include "native/random.h"
 
@@ -149,10 +150,7 @@ Result<fs::Folder> openPrivateDir(const fs::Folder& folder, std::string_view nam
 }
 
 Result<> validateField(std::string_view text) {
-  constexpr std::string_view blanks = " \t\r\n";
-  bool fits = text::isValidUtf8Bounded(text, 1024) && blanks.find(text.front()) == blanks.npos &&
-              blanks.find(text.back()) == blanks.npos &&
-              std::ranges::none_of(text, [](unsigned char c) { return c < 0x20 || c == 0x7f; });
+  bool fits = text::isValidUtf8Bounded(text, 1024) && text::isOneLine(text) && text::trim(text) == text;
   if (!fits) return fail(Error::InvalidDurableField);
   return {};
 }

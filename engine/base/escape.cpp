@@ -17,9 +17,7 @@ constexpr std::string_view lineSeparator = "\xe2\x80\xa8";
 constexpr std::string_view paragraphSeparator = "\xe2\x80\xa9";
 constexpr std::string_view byteOrderMark = "\xef\xbb\xbf";
 
-bool isControl(char c) {
-  return (c >= 0 && c < 0x20) || c == 0x7f;
-}
+using text::isControl;
 
 struct Reference {
   std::string_view plain, written;

@@ -11,10 +11,6 @@ constexpr std::array<std::string_view, 10> credentialKinds = {
     "quorvel_oidc_token", "ai_gateway_api_key", "tarv_login",          "stored_key",   "chatgpt_subscription",
     "grok_subscription",  "gemini_api_key",     "google_subscription", "host_managed", "configured"};
 
-bool isNameByte(char c) {
-  return text::isWordChar(c) || c == '-';
-}
-
 }  // namespace
 
 std::string_view credentialKindName(CredentialKind kind) {
@@ -30,8 +26,7 @@ std::optional<CredentialKind> parseCredentialKind(std::string_view name) {
 std::optional<ReasoningEffort> settings::parseAutoOrName(std::string_view text) {
   for (std::string_view word : {"auto", "adaptive", "default"})
     if (text::equalsIgnoreCase(text, word)) return ReasoningEffort{};
-  if (text.empty() || text.size() > maxName) return std::nullopt;
-  if (!std::ranges::all_of(text, [](char c) { return isNameByte(c) || c == '.'; })) return std::nullopt;
+  if (!text::isName(text, maxName, "_-.")) return std::nullopt;
   return ReasoningEffort{std::string(text)};
 }
 
@@ -42,8 +37,7 @@ std::string_view providers::providerName(const ProviderRef& provider) {
 
 Result<> providers::checkCustomName(std::string_view name) {
   if (name.size() > maxName) return fail(Error::LimitExceeded);
-  if (name.empty() || !text::isLetter(name.front()) || !std::ranges::all_of(name, isNameByte))
-    return fail(Error::InvalidProviderId);
+  if (!text::isName(name, maxName) || !text::isLetter(name.front())) return fail(Error::InvalidProviderId);
   return {};
 }
 

@@ -178,7 +178,7 @@ class Translator {
     char name = at(start + 1);
     if (position_ > pattern_.size()) return refuse(start, 1, ErrorKind::needsEscape), std::nullopt;
     if (auto set = namedClass(name)) return set;
-    if (!text::isLetter(name) && !text::isDigit(name)) return Bytes().set(static_cast<unsigned char>(name));
+    if (!text::isLetterOrDigit(name)) return Bytes().set(static_cast<unsigned char>(name));
     ErrorKind kind = inBrackets                          ? ErrorKind::needsEscape
                      : name == 'b' || name == 'B'        ? ErrorKind::wordBoundary
                      : text::isDigit(name) && name > '0' ? ErrorKind::backreference

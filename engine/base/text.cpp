@@ -16,6 +16,33 @@ std::string_view trim(std::string_view text, std::string_view dropped) {
   return text.substr(first, text.find_last_not_of(dropped) - first + 1);
 }
 
+bool isBlank(std::string_view text) {
+  return text.find_first_not_of(blanks) == text.npos;
+}
+
+bool isOneLine(std::string_view text) {
+  return std::ranges::none_of(text, isControl);
+}
+
+bool isName(std::string_view text, std::size_t most, std::string_view signs) {
+  return !text.empty() && text.size() <= most &&
+         std::ranges::all_of(text, [&](char c) { return isLetterOrDigit(c) || signs.contains(c); });
+}
+
+bool isOneOf(std::string_view text, std::span<const std::string_view> list) {
+  return std::ranges::find(list, text) != list.end();
+}
+bool isOneOf(std::string_view text, std::initializer_list<std::string_view> list) {
+  return std::ranges::find(list, text) != list.end();
+}
+
+bool holdsWord(std::string_view words, std::string_view word) {
+  while (!words.empty()) {
+    if (next(words, ' ') == word) return true;
+  }
+  return false;
+}
+
 std::string lowered(std::string_view text) {
   std::string out(text);
   std::ranges::transform(out, out.begin(), toLower);

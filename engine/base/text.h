@@ -1,6 +1,8 @@
 // Small helpers for texts that the standard library lacks. Letters mean ASCII letters.
 #pragma once
 
+#include <initializer_list>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -41,7 +43,23 @@ constexpr int hexValue(char c) {
   return isDigit(c) ? c - '0' : toLower(c) >= 'a' && toLower(c) <= 'f' ? toLower(c) - 'a' + 10 : -1;
 }
 
+constexpr bool isHexDigit(char c) {
+  return hexValue(c) >= 0;
+}
+
 inline constexpr std::string_view blanks = " \t\n\r";
+
+// Whether the text is nothing but blanks.
+bool isBlank(std::string_view text);
+// Whether it holds no control characters.
+bool isOneLine(std::string_view text);
+// Whether it is 1 to `most` letters, digits and `signs`, as names and ids are.
+bool isName(std::string_view text, std::size_t most, std::string_view signs = "_-");
+
+bool isOneOf(std::string_view text, std::span<const std::string_view> list);
+bool isOneOf(std::string_view text, std::initializer_list<std::string_view> list);
+// Whether `words`, with a space between them, holds exactly this one.
+bool holdsWord(std::string_view words, std::string_view word);
 
 // Without the blanks (space, tab, line feed, carriage return) at both ends.
 std::string_view trim(std::string_view text, std::string_view dropped = blanks);

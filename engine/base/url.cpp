@@ -44,7 +44,7 @@ std::expected<UrlParts, UrlSplitFailure> splitUrl(std::string_view text) {
   using enum UrlSplitFailure;
   text = text::trim(text);
   if (text.empty()) return std::unexpected(empty);
-  if (std::ranges::any_of(text, text::isControl)) return std::unexpected(controlByte);
+  if (!text::isOneLine(text)) return std::unexpected(controlByte);
   UrlParts parts;
   if (text::startsWithIgnoreCase(text, "https://")) {
     parts.scheme = text.substr(0, 5);

@@ -239,7 +239,7 @@ std::string commandHelp(const CommandSpec& command) {
 std::string versionLabel(const BuildStamp& build) {
   if (!build.dev) return std::string(build.version);
   const bool isCommit = build.revision.size() >= 7 && build.revision.size() <= 64 &&
-                        std::ranges::all_of(build.revision, [](char c) { return text::hexValue(c) >= 0; });
+                        std::ranges::all_of(build.revision, text::isHexDigit);
   if (!isCommit) return fmt::format("{} (dev)", build.version);
   return fmt::format("{}-{} (dev)", build.version, build.revision.substr(0, 7));
 }

@@ -74,8 +74,7 @@ UsageError refuseFlag(std::string_view word, Args following) {
 }
 
 bool isRevision(std::string_view text) {
-  return text.size() >= 7 && text.size() <= 64 &&
-         std::ranges::all_of(text, [](char c) { return text::hexValue(c) >= 0; });
+  return text.size() >= 7 && text.size() <= 64 && std::ranges::all_of(text, text::isHexDigit);
 }
 
 // Whether a resume form may take the argument as the session that it names.

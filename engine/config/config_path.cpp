@@ -6,22 +6,15 @@
 #include "engine/base/utf8.h"
 
 namespace tarv {
-namespace {
-
-bool isPlain(char c) {
-  return text::isWordChar(c) || c == '-';
-}
-
-}  // namespace
 
 void ConfigPath::push(std::string_view key) {
   constexpr std::size_t mostShown = 48;
   lengths_.push_back(text_.size());
   if (!text_.empty()) text_ += '.';
-  const bool plain = std::ranges::all_of(key, isPlain);
+  const bool plain = std::ranges::all_of(key, text::isNameChar);
   if (!plain) text_ += '"';
   for (const char c : key.substr(0, utf8::prefixLenAtBoundary(key, mostShown))) {
-    text_ += static_cast<unsigned char>(c) < 0x20 || c == 0x7f ? '?' : c;
+    text_ += text::isControl(c) ? '?' : c;
   }
   if (key.size() > mostShown) text_ += "…";
   if (!plain) text_ += '"';

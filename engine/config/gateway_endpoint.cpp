@@ -36,9 +36,7 @@ bool isLocalUrl(std::string_view url) {
 }
 
 bool isKeyFileName(std::string_view name) {
-  const auto allowed = [](char c) { return text::isWordChar(c) || c == '.' || c == '-'; };
-  return name.size() >= 5 && name.size() <= 64 && name.ends_with(".key") &&
-         (text::isLetter(name[0]) || text::isDigit(name[0])) && std::ranges::all_of(name, allowed);
+  return text::isName(name, 64, "_-.") && name.ends_with(".key") && text::isLetterOrDigit(name[0]);
 }
 
 // The variable, when it names a server on this machine.

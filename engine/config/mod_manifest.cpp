@@ -26,9 +26,7 @@ bool isPlainText(std::string_view text) {
 }
 
 bool isVersion(std::string_view text) {
-  return !text.empty() && text.size() <= 64 && std::ranges::all_of(text, [](char c) {
-    return text::isLetter(c) || text::isDigit(c) || c == '.' || c == '+' || c == '-';
-  });
+  return text::isName(text, 64, ".+-");
 }
 
 }  // namespace
@@ -45,7 +43,7 @@ Result<ModManifest> parseManifest(std::string_view text) {
   if (!value) return fail(Error::NotJson);
   if (!value->object()) return fail(Error::NotObject);
   for (const json::Member& member : *value->object()) {
-    if (!settings::isOneOf(member.key, known)) return fail(Error::UnknownField);
+    if (!text::isOneOf(member.key, known)) return fail(Error::UnknownField);
   }
   const auto string = [&](std::string_view key) {
     const json::Value* field = value->find(key);

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "engine/base/provider_ref.h"
+#include "engine/base/text.h"
 #include "engine/config/value_words.h"
 
 namespace tarv::providers {
@@ -60,7 +61,7 @@ Result<std::vector<RequestField>> parseRequestFields(const json::Value& value, P
     TRY(path.under(member.key, [&]() -> Result<> {
       if (member.key.empty()) return fail(Error::InvalidRequestFields);
       if (member.key.size() > 128) return fail(Error::LimitExceeded);
-      if (settings::isOneOf(member.key, reservedFields(protocol))) return fail(Error::ReservedRequestField);
+      if (text::isOneOf(member.key, reservedFields(protocol))) return fail(Error::ReservedRequestField);
       if (json::valueNestsDeeperThan(member.value, mostLevels)) return fail(Error::InvalidRequestFields);
       fields.push_back({member.key, json::toText(member.value)});
       bytes += member.key.size() + fields.back().valueJson.size();
@@ -100,7 +101,7 @@ Result<ModelSpec> parseModelSpec(Protocol protocol, std::string_view id, const j
   const json::Object* members = value.object();
   if (!members) return fail(Error::InvalidObject);
   for (const json::Member& member : *members) {
-    if (settings::isOneOf(member.key, known)) continue;
+    if (text::isOneOf(member.key, known)) continue;
     path.push(member.key);
     return fail(Error::UnknownField);
   }

@@ -15,7 +15,7 @@
 namespace tarv {
 namespace {
 
-using settings::isOneOf;
+using text::isOneOf;
 
 // Reads one definition; the members follow the order in which its keys are checked.
 class DefinitionReader {
@@ -137,8 +137,7 @@ class DefinitionReader {
     const std::string* name = field.string();
     if (!name) return fail(Error::InvalidEnvironmentName);
     if (name->size() > 128) return fail(Error::LimitExceeded);
-    if (name->empty() || text::isDigit(name->front()) ||
-        !std::ranges::all_of(*name, [](char c) { return text::isWordChar(c); })) {
+    if (name->empty() || text::isDigit(name->front()) || !std::ranges::all_of(*name, text::isWordChar)) {
       return fail(Error::InvalidEnvironmentName);
     }
     out = *name;
@@ -200,13 +199,9 @@ class DefinitionReader {
   }
 
   Result<> readHeader(const std::string& name, const json::Value& value) {
-    const auto isToken = [](char c) {
-      return text::isLetter(c) || text::isDigit(c) ||
-             std::string_view("!#$%&'*+-.^_`|~").find(c) != std::string_view::npos;
-    };
     const auto isName = [&](std::string_view other) { return text::equalsIgnoreCase(name, other); };
     if (name.size() > 64) return fail(Error::LimitExceeded);
-    if (name.empty() || !std::ranges::all_of(name, isToken)) return fail(Error::InvalidHeaderName);
+    if (!text::isName(name, 64, "!#$%&'*+-.^_`|~")) return fail(Error::InvalidHeaderName);
     if (providers::isReservedHeaderName(name)) return fail(Error::ReservedHeader);
     if (std::ranges::any_of(out_.headers, isName, &HeaderBinding::name)) return fail(Error::DuplicateField);
 
@@ -306,9 +301,7 @@ Result<ConfiguredProviderSet> providers::parseObject(const json::Value& value, c
 
 Result<> models::validateModelId(std::string_view id) {
   if (id.size() > 1024) return fail(Error::LimitExceeded);
-  const bool plain =
-      std::ranges::none_of(id, [](char c) { return static_cast<unsigned char>(c) < 0x20 || c == 0x7f; });
-  if (id.empty() || !plain || id.front() == ' ' || id.back() == ' ' || !utf8::isValid(id)) {
+  if (id.empty() || !text::isOneLine(id) || id.front() == ' ' || id.back() == ' ' || !utf8::isValid(id)) {
     return fail(Error::InvalidModelId);
   }
   return {};

@@ -7,6 +7,7 @@
 #include "engine/base/display_text.h"
 #include "engine/base/env.h"
 #include "engine/base/paths.h"
+#include "engine/base/text.h"
 #include "engine/base/utf8.h"
 #include "engine/config/env.h"
 #include "engine/config/field_errors.h"
@@ -57,8 +58,7 @@ std::optional<HeaderProblem> checkHeaderValue(const HeaderBinding& header,
   if (value->empty()) return HeaderProblem{"which is empty", setIt};
   if (value->size() > mostBytes)
     return HeaderProblem{"whose value is longer than 16384 bytes", "; shorten it"};
-  const auto control = [](char c) { return static_cast<unsigned char>(c) < 0x20 || c == 0x7f; };
-  if (std::ranges::any_of(*value, control)) {
+  if (!text::isOneLine(*value)) {
     return HeaderProblem{"whose value has a character a header can't carry", "; fix the variable"};
   }
   return {};

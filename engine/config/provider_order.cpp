@@ -6,13 +6,8 @@
 namespace tarv::providers {
 namespace {
 
-bool isAlphanumeric(char c) {
-  return text::isLetter(c) || text::isDigit(c);
-}
-
 bool isSlug(std::string_view text) {
-  return !text.empty() && text.size() <= 64 && isAlphanumeric(text.front()) &&
-         std::ranges::all_of(text, [](char c) { return isAlphanumeric(c) || c == '-'; });
+  return text::isName(text, 64, "-") && text[0] != '-';
 }
 
 }  // namespace

@@ -81,20 +81,13 @@ constexpr std::pair<std::string_view, std::string_view> hints[] = {
     {"shortcuts", "set shortcuts.<chord> to a command such as /fast or a model preset, or unset it"},
 };
 
-bool holdsWord(std::string_view words, std::string_view word) {
-  while (!words.empty()) {
-    if (text::next(words, ' ') == word) return true;
-  }
-  return false;
-}
-
 std::string hintFor(std::string_view key) {
   const std::string_view head = key.substr(0, key.find('.'));
   if (head == "tool_placement")
     return fmt::format("set tool_placement.<tool> to always or on_demand, for one of {}",
                        fmt::join(movableTools, ", "));
   for (const auto& [keys, hint] : hints) {
-    if (holdsWord(keys, head)) return paths::abbreviateHome(hint);
+    if (text::holdsWord(keys, head)) return paths::abbreviateHome(hint);
   }
   return "edit " + fileLabel();
 }

@@ -59,7 +59,7 @@ json::Object restrictions(const json::Value& rules, bool ofOneTool = false) {
         kept.push_back({member.key, std::move(inner)});
     }
   }
-  std::erase_if(kept, [](const json::Member& member) { return text::trim(member.key).empty(); });
+  std::erase_if(kept, [](const json::Member& member) { return text::isBlank(member.key); });
   return kept;
 }
 

@@ -58,7 +58,7 @@ std::expected<ModelPreset, ShortcutProblem> parsePreset(const json::Value& value
   };
   constexpr std::string_view known[] = {"model", "effort", "provider", "fast_mode"};
   for (const json::Member& member : *value.object()) {
-    if (!settings::isOneOf(member.key, known)) return refuse(Error::UnknownField, member.key);
+    if (!text::isOneOf(member.key, known)) return refuse(Error::UnknownField, member.key);
   }
   const auto textOf = [&](std::string_view key) {
     const json::Value* field = value.find(key);

@@ -2,20 +2,10 @@
 
 #include "engine/base/text.h"
 
-#include <algorithm>
-
-#include "engine/base/text.h"
-
 namespace tarv::settings {
 
-bool isOneOf(std::string_view text, std::span<const std::string_view> list) {
-  return std::ranges::find(list, text) != list.end();
-}
-
 bool isShortName(std::string_view text, std::size_t most) {
-  const auto allowed = [](char c) { return text::isWordChar(c) || c == '-' || c == '.'; };
-  return !text.empty() && text.size() <= most && text != "." && text != ".." &&
-         std::ranges::all_of(text, allowed);
+  return text::isName(text, most, "_-.") && text != "." && text != "..";
 }
 
 std::optional<bool> parseSwitchWord(std::string_view text) {

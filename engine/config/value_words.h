@@ -4,15 +4,11 @@
 #include <cstdint>
 #include <limits>
 #include <optional>
-#include <span>
 #include <string_view>
 
 #include "engine/base/error.h"
 
 namespace tarv::settings {
-
-// Whether the list holds exactly this text.
-bool isOneOf(std::string_view text, std::span<const std::string_view> list);
 
 // 1 to `most` letters, digits, '-', '_' and '.'; neither "." nor "..".
 bool isShortName(std::string_view text, std::size_t most);

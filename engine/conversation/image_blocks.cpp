@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/base/base64.h"
+#include "engine/base/text.h"
 #include "engine/base/utf8.h"
 #include "engine/conversation/images.h"
 
@@ -87,8 +88,7 @@ Result<std::vector<ToolImage>> collectBlocks(const json::Array& content) {
 }
 
 bool isSourceRef(std::string_view name) {
-  return text::isValidUtf8Bounded(name, 512) &&
-         std::ranges::none_of(name, [](unsigned char c) { return c < 0x20 || c == 0x7f; });
+  return text::isValidUtf8Bounded(name, 512) && text::isOneLine(name);
 }
 
 }  // namespace tarv::images

@@ -79,8 +79,7 @@ std::string toolSchema::clippedText(std::string_view text) {
 }
 
 bool tools::isProviderSafeName(std::string_view name) {
-  return !name.empty() && name.size() <= 64 &&
-         std::ranges::all_of(name, [](char c) { return text::isWordChar(c) || c == '-'; });
+  return text::isName(name, 64);
 }
 
 }  // namespace tarv

@@ -65,7 +65,7 @@ bool hostIsLoopback(std::string_view host) {
 }
 
 EndpointUrl parseEndpointUrl(std::string_view url) {
-  if (text::trim(url).empty()) return EndpointUrl::none;
+  if (text::isBlank(url)) return EndpointUrl::none;
   const auto parts = splitUrl(url);
   if (url.find_first_of(text::blanks) != url.npos) return EndpointUrl::invalidUrl;
   if (!parts && parts.error() == UrlSplitFailure::unsupportedScheme && url.contains("://"))

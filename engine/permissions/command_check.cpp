@@ -135,9 +135,7 @@ class Checker {
       if (static_cast<unsigned char>(c) >= 0x80 ||
           std::string_view("#$()@`{}").find(c) != std::string_view::npos)
         return false;
-      if (c == '\\' && !text::isLetter(next) && !text::isDigit(next) && next != '-' && next != '.' &&
-          next != '_')
-        return false;
+      if (c == '\\' && !text::isNameChar(next) && next != '.') return false;
     }
     command = text::trim(command, " \t");
     if (command.empty() || command.size() > maxCommandBytes || command.find_first_of("\n\r") != command.npos)

@@ -2,9 +2,9 @@
 
 #include <fmt/ranges.h>
 
+#include "engine/base/text.h"
 #include "engine/permissions/shell_syntax.h"
 #include "engine/permissions/shell_words.h"
-#include "engine/permissions/word_tests.h"
 
 namespace tarv::permissions {
 namespace {
@@ -12,7 +12,7 @@ namespace {
 constexpr int deepest = 8;
 constexpr std::size_t mostBytes = 1u << 20;
 
-using shell::isOneOf;
+using text::isOneOf;
 using Words = std::span<const std::string>;
 
 bool isKeyword(std::string_view word) {

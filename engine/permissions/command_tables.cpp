@@ -1,13 +1,14 @@
 #include "engine/permissions/command_tables.h"
 
-#include "engine/permissions/word_tests.h"
+#include "engine/base/text.h"
+
 
 namespace tarv::permissions {
 namespace {
 
 using Names = std::initializer_list<std::string_view>;
 
-using shell::isOneOf;
+using text::isOneOf;
 
 // A decimal number without sign, at most `most`.
 bool isCount(std::string_view text, unsigned least, unsigned most) {

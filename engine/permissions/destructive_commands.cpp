@@ -1,12 +1,12 @@
 #include "engine/permissions/shell_commands.h"
+#include "engine/base/text.h"
 #include "engine/permissions/shell_syntax.h"
-#include "engine/permissions/word_tests.h"
 
 namespace tarv::shellCommands {
 namespace {
 
-using shell::isOneOf;
 using shellSyntax::joinWordContinuations;
+using text::isOneOf;
 using Finding = std::optional<DestructiveKind>;
 
 // The words of one simple command after its name.

@@ -2,7 +2,7 @@
 
 #include "engine/base/text.h"
 #include "engine/base/url.h"
-#include "engine/permissions/word_tests.h"
+#include "engine/permissions/shell_words.h"
 
 namespace tarv::permissions {
 namespace {

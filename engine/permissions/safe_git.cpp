@@ -129,11 +129,10 @@ bool gitStartsOnlyItself(std::string_view folder, GitUse use, std::span<const st
 }
 
 bool isPlainRemote(std::string_view remote) {
-  if (remote.empty() || (!text::isLetter(remote[0]) && !text::isDigit(remote[0])))
-    return !remote.starts_with('-');
+  if (remote.empty() || !text::isLetterOrDigit(remote[0])) return !remote.starts_with('-');
   std::size_t length = 0;
-  while (length < remote.size() && (text::isLetter(remote[length]) || text::isDigit(remote[length]) ||
-                                    std::string_view("+-.").find(remote[length]) != std::string_view::npos))
+  while (length < remote.size() &&
+         (text::isLetterOrDigit(remote[length]) || std::string_view("+-.").contains(remote[length])))
     ++length;
   const std::string_view rest = remote.substr(length);
   if (rest.starts_with("::")) return false;

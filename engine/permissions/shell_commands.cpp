@@ -1,7 +1,8 @@
 #include "engine/permissions/shell_commands.h"
 
+#include "engine/base/text.h"
 #include "engine/permissions/shell_syntax.h"
-#include "engine/permissions/word_tests.h"
+#include "engine/permissions/shell_words.h"
 
 namespace tarv::shellCommands {
 namespace {
@@ -9,7 +10,7 @@ namespace {
 using shellSyntax::joinWordContinuations;
 using shellSyntax::ShellWord;
 
-using shell::isOneOf;
+using text::isOneOf;
 
 constexpr std::string_view blanks = " \t\n";
 

@@ -1,5 +1,6 @@
 #include "engine/permissions/shell_words.h"
 
+#include "engine/base/text.h"
 #include "engine/base/utf8.h"
 
 namespace tarv::shell {
@@ -132,6 +133,14 @@ bool isLiteralWord(std::string_view raw) {
     }
   }
   return quote == 0;
+}
+
+std::string_view assignedName(std::string_view word) {
+  std::string_view name = word.substr(0, std::min(word.find('='), word.size()));
+  if (name.size() == word.size()) return {};
+  if (name.ends_with('+')) name.remove_suffix(1);
+  const bool valid = !name.empty() && !text::isDigit(name[0]) && std::ranges::all_of(name, text::isWordChar);
+  return valid ? name : std::string_view();
 }
 
 }  // namespace tarv::shell

@@ -32,5 +32,7 @@ std::optional<RedirectionKind> redirectionKind(std::string_view text);
 
 // A word that the shell takes as it stands, but for its quotes.
 bool isLiteralWord(std::string_view raw);
+// The variable that NAME=value or NAME+=value sets; empty for other words.
+std::string_view assignedName(std::string_view word);
 
 }  // namespace tarv::shell

@@ -11,7 +11,7 @@ namespace tarv::providers {
 namespace {
 
 bool isUsableId(std::string_view id) {
-  return text::isValidUtf8Bounded(id, 256) && id.find_first_not_of(text::blanks) != std::string_view::npos;
+  return text::isValidUtf8Bounded(id, 256) && !text::isBlank(id);
 }
 
 // Some models wrap their arguments into {"request": {...}}.
@@ -31,8 +31,7 @@ bool sameArguments(std::string_view a, std::string_view b) {
 }  // namespace
 
 bool isProviderSafeId(std::string_view id) {
-  return !id.empty() && id.size() <= 64 &&
-         std::ranges::all_of(id, [](char c) { return text::isWordChar(c) || c == '-'; });
+  return text::isName(id, 64);
 }
 
 Result<ToolCallIdMap> ToolCallIdMap::build(Messages messages) {

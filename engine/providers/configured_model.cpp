@@ -11,8 +11,7 @@ constexpr std::size_t maxModelId = 1024;
 constexpr std::size_t maxHeaderValue = 16384;  // of a key, too
 
 bool isHeaderValue(std::string_view value) {
-  return value.size() <= maxHeaderValue &&
-         std::ranges::none_of(value, [](unsigned char c) { return c < 0x20 || c == 0x7f; });
+  return value.size() <= maxHeaderValue && text::isOneLine(value);
 }
 
 std::vector<ReasoningEffort> efforts(const ModelSpec& spec) {

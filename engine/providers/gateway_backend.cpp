@@ -48,9 +48,7 @@ Result<std::string> chatUrl() {
 }
 
 bool isTraceId(std::string_view id) {
-  return !id.empty() && id.size() <= 128 && std::ranges::all_of(id, [](char c) {
-    return text::isLetter(c) || text::isDigit(c) || c == '-' || c == '.' || c == '_';
-  });
+  return text::isName(id, 128, "_-.");
 }
 
 std::vector<net::Header> headers(const ModelCallRequest& request) {

@@ -15,7 +15,7 @@ constexpr std::size_t describedEntries = 12;
 std::string token(std::string_view text, std::string_view signs = "-.[]_") {
   std::string out;
   for (const char c : text) {
-    const bool kept = text::isLetter(c) || text::isDigit(c) || signs.contains(c);
+    const bool kept = text::isLetterOrDigit(c) || signs.contains(c);
     if (kept || !out.ends_with('_')) out += kept ? c : '_';
   }
   return out.empty() ? "unknown" : out;
@@ -57,7 +57,7 @@ std::string_view wordAfter(std::string_view text, std::string_view marker) {
   if (at == text.npos) return {};
   text.remove_prefix(at + marker.size());
   text.remove_prefix(std::min(text.find_first_not_of(" \"'`"), text.size()));
-  const auto end = std::ranges::find_if_not(text, [](char c) { return text::isWordChar(c) || c == '-'; });
+  const auto end = std::ranges::find_if_not(text, text::isNameChar);
   return text.substr(0, static_cast<std::size_t>(end - text.begin()));
 }
 

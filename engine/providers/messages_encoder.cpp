@@ -30,9 +30,7 @@ Result<json::Value> parseThinkingReplay(std::string_view parts) {
 }
 
 // The API refuses a whole conversation for one text of blanks, and models do answer "\n\n" before a call.
-bool isBlank(std::string_view text) {
-  return text::trim(text).empty();
-}
+using text::isBlank;
 
 class Encoder {
  public:

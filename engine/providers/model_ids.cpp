@@ -9,10 +9,6 @@ namespace {
 
 using text::isDigit;
 
-bool isWordByte(char c) {
-  return isDigit(c) || text::isLetter(c);
-}
-
 // Takes the digits off the front of `text`; nothing when there are none or they overflow.
 std::optional<std::uint32_t> takeNumber(std::string_view& text) {
   std::uint32_t number = 0;
@@ -70,8 +66,9 @@ std::optional<Version> parseVersion(std::string_view text) {
 bool containsToken(std::string_view id, std::string_view token) {
   for (std::size_t at = 0; at + token.size() <= id.size(); ++at) {
     const std::size_t end = at + token.size();
-    if (text::equalsIgnoreCase(id.substr(at, token.size()), token) && (at == 0 || !isWordByte(id[at - 1])) &&
-        (end == id.size() || !isWordByte(id[end]))) {
+    if (text::equalsIgnoreCase(id.substr(at, token.size()), token) &&
+        (at == 0 || !text::isLetterOrDigit(id[at - 1])) &&
+        (end == id.size() || !text::isLetterOrDigit(id[end]))) {
       return true;
     }
   }

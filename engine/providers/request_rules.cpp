@@ -74,8 +74,7 @@ bool callsAreSound(json::Document& json, const std::vector<ToolCall>& calls) {
 }  // namespace
 
 bool isToolName(std::string_view name) {
-  return !name.empty() && name.size() <= maxToolName &&
-         std::ranges::all_of(name, [](char c) { return text::isWordChar(c) || c == '-' || c == '.'; });
+  return text::isName(name, maxToolName, "_-.");
 }
 
 Result<> checkPrompt(const ModelCallRequest& request) {

@@ -5,6 +5,7 @@
 #include "engine/base/escape.h"
 #include "engine/base/files.h"
 #include "engine/base/text.h"
+#include "engine/config/value_words.h"
 #include "native/folders.h"
 #include "native/paths.h"
 
@@ -32,8 +33,7 @@ bool isProgram(std::string_view path) {
 // The session whose command this engine itself is.
 std::string parentSession() {
   std::string_view id = env::get("TARV_SESSION_ID").value_or("");
-  bool valid = id.size() <= 255 && id != "." && id != ".." && !text::equalsIgnoreCase(id, "v2") &&
-               std::ranges::all_of(id, [](char c) { return text::isWordChar(c) || c == '-' || c == '.'; });
+  bool valid = settings::isShortName(id, 255) && !text::equalsIgnoreCase(id, "v2");
   return valid ? std::string(id) : "";
 }
 

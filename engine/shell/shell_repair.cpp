@@ -48,9 +48,7 @@ std::optional<std::string> joinedCommand(const json::Array& words) {
   for (const json::Value& word : words) {
     if (!word.string()) return std::nullopt;
     const std::string& text = *word.string();
-    plain &= !text.empty() && std::ranges::all_of(text, [](char c) {
-      return text::isLetter(c) || text::isDigit(c) || std::string_view("-_./=:,+@%").contains(c);
-    });
+    plain &= text::isName(text, text.size(), "-_./=:,+@%");
     if (!joined.empty()) joined += ' ';
     joined += text;
   }
@@ -59,8 +57,7 @@ std::optional<std::string> joinedCommand(const json::Array& words) {
     if (shell.ends_with(".exe")) shell.resize(shell.size() - 4);
     constexpr std::string_view shells[] = {"sh", "zsh", "bash", "pwsh", "powershell"};
     constexpr std::string_view switches[] = {"-c", "-lc", "-ic", "-lic", "-ilc", "-Command", "-command"};
-    if (std::ranges::find(shells, shell) != std::end(shells) &&
-        std::ranges::find(switches, *words[1].string()) != std::end(switches))
+    if (text::isOneOf(shell, shells) && text::isOneOf(*words[1].string(), switches))
       return *words[2].string();
   }
   return plain ? std::optional(joined) : std::nullopt;
@@ -89,7 +86,7 @@ std::optional<std::string> repairAction(json::Value& arguments) {
   }
   std::string_view word = text::trim(action, wideBlanks);
   if (word.size() > maxCommandBytes) return std::nullopt;
-  bool oneWord = std::ranges::all_of(word, [](char c) { return text::isWordChar(c) || c == '-'; });
+  bool oneWord = std::ranges::all_of(word, text::isNameChar);
   if (oneWord) {
     const std::string* command = json::stringMember(arguments, "command");
     if (!command || !hasText(*command)) return std::nullopt;

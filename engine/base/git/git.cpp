@@ -11,8 +11,7 @@ constexpr fs::ReadOptions smallFile{.limit = 4096, .followLinks = false};
 
 bool isHead(std::string_view head) {
   if (head.starts_with("ref:")) return text::trim(head.substr(4), " \t\n\v\f\r").starts_with("refs/");
-  return head.size() >= 40 &&
-         std::ranges::all_of(head.substr(0, 40), [](char c) { return text::hexValue(c) >= 0; });
+  return head.size() >= 40 && std::ranges::all_of(head.substr(0, 40), text::isHexDigit);
 }
 
 // The common folder of a git folder; nothing when it is none.

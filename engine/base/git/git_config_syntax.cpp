@@ -43,7 +43,7 @@ class Parser {
   }
   std::string word(bool dots) {
     std::string name;
-    while (text::isLetter(peek()) || text::isDigit(peek()) || peek() == '-' || (dots && peek() == '.'))
+    while (text::isLetterOrDigit(peek()) || peek() == '-' || (dots && peek() == '.'))
       name += text::toLower(text_[at_++]);
     return name;
   }
