@@ -130,11 +130,10 @@ std::string truncateWithEllipsis(std::string_view text, std::size_t maximum) {
 }
 
 std::string collapseToOneLine(std::string_view text, std::size_t maximum) {
-  auto isBlank = [](char c) { return c == ' ' || (c >= 9 && c <= 13); };
   std::string line;
   bool gap = false;
   for (char c : text) {
-    if (isBlank(c)) {
+    if (text::isSpace(c)) {
       gap = !line.empty();
       continue;
     }

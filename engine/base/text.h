@@ -47,6 +47,10 @@ constexpr bool isHexDigit(char c) {
   return hexValue(c) >= 0;
 }
 
+constexpr bool isSpace(char c) {  // also the vertical tab and the form feed
+  return c == ' ' || (c >= '\t' && c <= '\r');
+}
+
 inline constexpr std::string_view blanks = " \t\n\r";
 
 // Whether the text is nothing but blanks.

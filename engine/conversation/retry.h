@@ -135,10 +135,5 @@ RetryStatusSnapshot retryStatusSnapshot(const RetryState& state, std::uint64_t n
 // Nothing when the snapshot is damaged or makes no sense.
 std::optional<RetryState> restoreRetryState(const RetryStatusSnapshot& snapshot);
 
-// "7s", "1m 0s", "2h 45m"
-std::string formatDuration(std::uint64_t seconds);
-// "Usage limit reached · resets in 3 h 5 min"
-std::string usageResetText(std::optional<std::uint32_t> delayMs);
-
 }  // namespace turn
 }  // namespace tarv

@@ -1,4 +1,4 @@
-#include "engine/conversation/retry.h"
+#include "engine/conversation/retry_notices.h"
 
 #include <gtest/gtest.h>
 

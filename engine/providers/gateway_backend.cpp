@@ -12,6 +12,7 @@
 #include "engine/providers/gateway.h"
 #include "engine/providers/gateway_catalog.h"
 #include "engine/providers/gateway_diagnostics.h"
+#include "engine/providers/gateway_replay.h"
 #include "engine/providers/model_ids.h"
 
 namespace tarv::gateway {

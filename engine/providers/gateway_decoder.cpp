@@ -93,7 +93,6 @@ class Decoder {
   void noteError(Field part);
   void finish(Field part);
   StreamedInput* streamedInput(std::string_view id);
-  std::optional<StreamFailure> streamFailure() const;
 
   EventStream& stream_;
   const Secrets& secrets_;
@@ -348,32 +347,9 @@ void Decoder::finish(Field part) {
   }
 }
 
-std::optional<StreamFailure> Decoder::streamFailure() const {
-  const auto timeout = timedOut_ ? std::optional(StreamFailure::timeout) : std::nullopt;
-  if (reply_.finish == FinishReason::contentFilter) return std::nullopt;
-  if (reply_.finish && reply_.finish != FinishReason::providerError) {
-    return error_ == StreamErrorClass::streamTimeout ? StreamFailure::timeout : timeout;
-  }
-  if (!error_) return timeout || !reply_.finish ? timeout : StreamFailure::errorFinish;
-  switch (*error_) {
-    case StreamErrorClass::streamTimeout:
-      return StreamFailure::timeout;
-    case StreamErrorClass::rateLimited:
-      return StreamFailure::rateLimited;
-    case StreamErrorClass::notRetryable:
-      return StreamFailure::notResendable;
-    case StreamErrorClass::contentFilter:
-      return std::nullopt;
-    case StreamErrorClass::transient:
-      return timeout;
-    default:
-      return timeout || !reply_.finish ? timeout : StreamFailure::unclassified;
-  }
-}
-
 ModelReply Decoder::reply() {
   reply_.text = text_.take();
-  reply_.streamFailure = streamFailure();
+  reply_.streamFailure = streamFailure(reply_.finish, error_, timedOut_);
   const auto finish = reply_.finish;
   const bool whole = finish == FinishReason::stop || finish == FinishReason::length ||
                      finish == FinishReason::toolCalls ||

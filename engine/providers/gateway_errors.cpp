@@ -115,6 +115,30 @@ int rankOf(StreamErrorClass error) {
   return std::min(static_cast<int>(error), 3);
 }
 
+std::optional<StreamFailure> streamFailure(std::optional<FinishReason> finish,
+                                           std::optional<StreamErrorClass> error, bool timedOut) {
+  const auto timeout = timedOut ? std::optional(StreamFailure::timeout) : std::nullopt;
+  if (finish == FinishReason::contentFilter) return std::nullopt;
+  if (finish && finish != FinishReason::providerError) {
+    return error == StreamErrorClass::streamTimeout ? StreamFailure::timeout : timeout;
+  }
+  if (!error) return timeout || !finish ? timeout : StreamFailure::errorFinish;
+  switch (*error) {
+    case StreamErrorClass::streamTimeout:
+      return StreamFailure::timeout;
+    case StreamErrorClass::rateLimited:
+      return StreamFailure::rateLimited;
+    case StreamErrorClass::notRetryable:
+      return StreamFailure::notResendable;
+    case StreamErrorClass::contentFilter:
+      return std::nullopt;
+    case StreamErrorClass::transient:
+      return timeout;
+    default:
+      return timeout || !finish ? timeout : StreamFailure::unclassified;
+  }
+}
+
 std::string failureDetail(const json::Value& part, const providers::Secrets& secrets) {
   std::string detail = wordsOf(part, false);
   if (detail.empty()) detail = wordsOfMember(part, "error");

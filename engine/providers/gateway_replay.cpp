@@ -105,4 +105,50 @@ std::string ReplayRecorder::write() const {
   return out;
 }
 
+Result<std::optional<std::string>> filterReplay(const ProviderReplay& replay,
+                                                const std::vector<ToolCall>& calls, bool keepText,
+                                                bool keepReasoning) {
+  const auto invalid = fail(Error::InvalidProviderState);
+  if (replay.source.provider.kind != ProviderKind::gateway) return invalid;
+  if (replay.parts.size() > maxBytes) return fail(Error::ProviderStateTooLarge);
+  const auto parts = json::parse(replay.parts);
+  if (!parts || !parts->array()) return invalid;
+  json::Array kept;
+  for (const json::Value& part : *parts->array()) {
+    const std::string* type = json::stringMember(part, "type");
+    if (!type) return invalid;
+    bool keep = *type == "custom" || (*type == "text" && keepText) || (*type == "reasoning" && keepReasoning);
+    if (*type == "tool-call") {
+      const std::string* id = json::stringMember(part, "toolCallId");
+      if (!id) return invalid;
+      keep = std::ranges::find(calls, *id, &ToolCall::id) != calls.end();
+    } else if (*type != "custom" && *type != "text" && *type != "reasoning") {
+      return invalid;
+    }
+    if (keep) kept.push_back(part);
+  }
+  if (kept.empty()) return std::nullopt;
+  return kept.size() == parts->array()->size() ? replay.parts : json::toText(std::move(kept));
+}
+
+bool isCompactionItem(std::string_view parts) {
+  const auto root = parts.size() <= maxBytes ? json::parse(parts) : fail(Error::ProviderStateTooLarge);
+  if (!root || !root->array() || root->array()->size() != 1) return false;
+  const json::Value& item = root->array()->front();
+  const auto is = [](const json::Value& value, std::string_view name, std::string_view text) {
+    const std::string* member = json::stringMember(value, name);
+    return member && *member == text;
+  };
+  const json::Value* options = item.find("providerOptions");
+  const auto filled = [options](std::string_view provider, std::string_view name) {
+    const json::Value* own = options ? options->find(provider) : nullptr;
+    const std::string* text = own ? json::stringMember(*own, name) : nullptr;
+    return text && !text->empty();
+  };
+  const json::Value* anthropic = options ? options->find("anthropic") : nullptr;
+  return (is(item, "type", "text") && anthropic && is(*anthropic, "type", "compaction") &&
+          filled("anthropic", "signature")) ||
+         (is(item, "type", "custom") && is(item, "kind", "openai.compaction") && filled("openai", "itemId"));
+}
+
 }  // namespace tarv::gateway

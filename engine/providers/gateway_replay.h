@@ -7,6 +7,7 @@
 
 #include "engine/base/json.h"
 #include "engine/base/json_document.h"
+#include "engine/conversation/message.h"
 
 namespace tarv::gateway {
 
@@ -39,5 +40,12 @@ class ReplayRecorder {
   std::deque<Entry> entries_;
   std::size_t bytes_ = 0;
 };
+
+// What of an answer's stored parts still fits: `calls` are those that stay.
+Result<std::optional<std::string>> filterReplay(const ProviderReplay& replay,
+                                                const std::vector<ToolCall>& calls, bool keepText,
+                                                bool keepReasoning);
+// Whether the parts are one compaction item: the provider's own summary of what came before.
+bool isCompactionItem(std::string_view parts);
 
 }  // namespace tarv::gateway

@@ -1,11 +1,9 @@
-// The stream of an OpenAI Responses call: output items that grow by deltas and are then told again whole.
-// What is told twice must agree.
-#include <map>
-
+// The stream of an OpenAI Responses call.
 #include "engine/base/display_text.h"
 #include "engine/providers/answer_text.h"
 #include "engine/providers/call_ids.h"
 #include "engine/providers/responses.h"
+#include "engine/providers/responses_items.h"
 
 namespace tarv::openaiResponses {
 namespace {
@@ -13,11 +11,8 @@ namespace {
 using namespace providers;
 using json::Kind;
 
-constexpr std::size_t maxItems = 100000;
 constexpr std::size_t maxCalls = 128;
-constexpr std::size_t maxId = 1024;
 constexpr std::size_t maxArguments = 4 << 20;
-constexpr std::size_t maxReplay = 4 << 20;
 
 constexpr StreamRules rules{
     .maxStreamBytes = 64 << 20,
@@ -30,43 +25,11 @@ constexpr StreamRules rules{
 
 constexpr Error invalid = Error::InvalidResponsesEvent;
 
-enum class ItemKind : std::uint8_t { message, reasoning, call };
-
-// One output item, known by its index.
-struct Item {
-  ItemKind kind;
-  std::string id;
-
-  std::size_t offset = 0;  // message: its text in the answer
-  std::size_t length = 0;
-  std::string_view phase;  // "commentary", "final_answer" or empty
-
-  std::string json;  // reasoning that the provider wants back, whole
-
-  std::string localId;  // call
-  std::string providerId;
-  std::string name;
-  std::string arguments;
-  bool complete = false;
-};
-
-bool sameJson(std::string_view a, std::string_view b) {
-  if (a == b) return true;
-  const auto left = json::parse(a);
-  const auto right = json::parse(b);
-  return left && right && json::valuesEqual(*left, *right);
-}
-
 Result<std::optional<std::uint64_t>> readIndex(Field event, std::string_view name) {
   const Field value = event[name];
   if (!value.exists()) return std::nullopt;
   if (!value.count()) return fail(invalid);
   return value.count();
-}
-
-Result<std::string_view> readText(Field value) {
-  const auto text = value.text();
-  return text ? Result<std::string_view>(*text) : fail(invalid);
 }
 
 Result<std::string_view> readPhase(Field item) {
@@ -93,14 +56,11 @@ class Decoder {
   Result<ModelReply> reply();
 
  private:
-  Result<Item*> item(std::uint64_t index, ItemKind kind, Field id);
   Result<> itemAdded(Field event);
   Result<> itemDone(std::uint64_t index, Field item);
   Result<> messageDone(std::uint64_t index, Field item);
-  Result<> reasoningDone(std::uint64_t index, Field item);
   Result<> callAdded(std::uint64_t index, Field item);
   Result<> callDone(std::uint64_t index, Field item);
-  Result<> checkCall(Item& call, Field event, std::string_view idName);
   Result<> argumentsDelta(Field event);
   Result<> argumentsDone(Item& call, Field arguments);
   Result<> contentDone(Position at, Field id, Field part);
@@ -109,7 +69,6 @@ class Decoder {
   Result<> reasoningText(Field event, std::string_view text);
   Result<> finish(Field event, std::string_view type);
   void recordFailure(Field error);
-  Result<std::string> replay() const;
 
   EventStream& stream_;
   const ModelCallRequest& request_;
@@ -117,9 +76,7 @@ class Decoder {
   ToolCallIdRegistry ids_;
 
   AnswerText answer_;
-  std::map<std::uint64_t, Item> items_;
-  std::vector<std::uint64_t> calls_;  // as they came
-  std::size_t reasoningBytes_ = 0;
+  OutputItems items_;
   std::optional<FinishReason> finish_;
   ModelReply reply_;
 };
@@ -145,7 +102,7 @@ Result<> Decoder::event(Field event) {
   if (type == "response.function_call_arguments.done") {
     const auto index = TRY(readIndex(event, "output_index"));
     if (!index) return {};
-    Item& call = *TRY(item(*index, ItemKind::call, {}));
+    Item& call = *TRY(items_.call(*index));
     TRY(checkCall(call, event, "item_id"));
     return argumentsDone(call, event["arguments"]);
   }
@@ -164,29 +121,6 @@ Result<> Decoder::event(Field event) {
   return {};
 }
 
-// Finds or makes the item; an index belongs to one kind of item, and an id to one index.
-Result<Item*> Decoder::item(std::uint64_t index, ItemKind kind, Field id) {
-  const auto found = items_.find(index);
-  if (found != items_.end() && found->second.kind != kind) return fail(Error::ResponsesOutputItemConflict);
-  if (kind == ItemKind::call) {
-    return found != items_.end() ? Result<Item*>(&found->second) : fail(Error::ResponsesToolCallConflict);
-  }
-  if (id.exists() && id.text().value_or("").empty()) return fail(invalid);
-  const std::string_view text = id.text().value_or("");
-  const Error conflict =
-      kind == ItemKind::message ? Error::ResponsesTextConflict : Error::ResponsesReasoningConflict;
-  if (found == items_.end() && items_.size() == maxItems) return fail(Error::ResourceLimitExceeded);
-  Item& item =
-      found != items_.end() ? found->second : items_.emplace(index, Item{.kind = kind}).first->second;
-  if (text.empty() || item.id == text) return &item;
-  if (!item.id.empty()) return fail(conflict);
-  for (const auto& [otherIndex, other] : items_) {
-    if (other.kind == kind && other.id == text) return fail(conflict);
-  }
-  item.id = text;
-  return &item;
-}
-
 Result<> Decoder::itemAdded(Field event) {
   const auto index = TRY(readIndex(event, "output_index"));
   const Field added = event["item"];
@@ -194,12 +128,12 @@ Result<> Decoder::itemAdded(Field event) {
   if (!index || !type) return {};
   if (*type == "function_call") return callAdded(*index, added);
   if (*type == "reasoning") {
-    TRY(item(*index, ItemKind::reasoning, added["id"]));
+    TRY(items_.open(*index, ItemKind::reasoning, added["id"]));
     stream_.send(stream::ReasoningStarted{});
     return {};
   }
   if (*type == "message") {
-    Item& message = *TRY(item(*index, ItemKind::message, added["id"]));
+    Item& message = *TRY(items_.open(*index, ItemKind::message, added["id"]));
     if (const auto phase = TRY(readPhase(added)); !phase.empty()) message.phase = phase;
     return {};
   }
@@ -210,13 +144,16 @@ Result<> Decoder::itemDone(std::uint64_t index, Field item) {
   const auto type = item["type"].text();
   if (!type) return {};
   if (*type == "function_call") return callDone(index, item);
-  if (*type == "reasoning") return reasoningDone(index, item);
+  if (*type == "reasoning") {
+    Item& reasoning = *TRY(items_.open(index, ItemKind::reasoning, item["id"]));
+    return items_.keepReasoning(reasoning, item);
+  }
   if (*type == "message") return messageDone(index, item);
   return items_.contains(index) ? fail(Error::ResponsesOutputItemConflict) : Result<>();
 }
 
 Result<> Decoder::messageDone(std::uint64_t index, Field message) {
-  Item& known = *TRY(item(index, ItemKind::message, message["id"]));
+  Item& known = *TRY(items_.open(index, ItemKind::message, message["id"]));
   if (const auto phase = TRY(readPhase(message)); !phase.empty()) {
     if (!known.phase.empty() && known.phase != phase) return fail(Error::ResponsesTextConflict);
     known.phase = phase;
@@ -230,33 +167,16 @@ Result<> Decoder::messageDone(std::uint64_t index, Field message) {
   return {};
 }
 
-Result<> Decoder::reasoningDone(std::uint64_t index, Field reasoning) {
-  Item& known = *TRY(item(index, ItemKind::reasoning, reasoning["id"]));
-  const Field sealed = reasoning["encrypted_content"];
-  if (!sealed.given()) return {};
-  if (!sealed.text()) return fail(invalid);
-  std::string text = json::toText(reasoning.value());
-  if (!known.json.empty())
-    return sameJson(known.json, text) ? Result<>() : fail(Error::ResponsesReasoningConflict);
-  reasoningBytes_ += text.size() + 1;
-  if (reasoningBytes_ >= maxReplay) return fail(Error::ResourceLimitExceeded);
-  known.json = std::move(text);
-  return {};
-}
-
 Result<> Decoder::callAdded(std::uint64_t index, Field call) {
   const Field callId = call["call_id"];
   const auto name = call["name"].text();
-  const auto found = items_.find(index);
-  if (found != items_.end() && found->second.kind != ItemKind::call)
-    return fail(Error::ResponsesOutputItemConflict);
+  Item* const known = TRY(items_.find(index, ItemKind::call));
   if (!name || (callId.given() && !callId.text())) return {};
-  if (found != items_.end()) return checkCall(found->second, call, "id");
-  if (calls_.size() == maxCalls || name->empty() || name->size() > maxId)
+  if (known) return checkCall(*known, call, "id");
+  if (items_.calls().size() == maxCalls || name->empty() || name->size() > maxId)
     return fail(Error::ToolCallLimitExceeded);
 
-  Item& added = items_.emplace(index, Item{.kind = ItemKind::call}).first->second;
-  calls_.push_back(index);
+  Item& added = items_.addCall(index);
   added.name = *name;
   added.providerId = callId.text().value_or("");
   if (added.providerId.size() > maxId) added.providerId.clear();
@@ -269,36 +189,18 @@ Result<> Decoder::callAdded(std::uint64_t index, Field call) {
   return {};
 }
 
-Result<> Decoder::checkCall(Item& call, Field event, std::string_view idName) {
-  const auto agrees = [&event](std::string_view name, std::string_view known) -> Result<> {
-    const Field value = event[name];
-    if (!value.exists()) return {};
-    return TRY(readText(value)) == known ? Result<>() : fail(Error::ResponsesToolCallConflict);
-  };
-  if (!call.providerId.empty()) TRY(agrees("call_id", call.providerId));
-  TRY(agrees("name", call.name));
-  if (!event[idName].exists()) return {};
-  const std::string_view id = TRY(readText(event[idName]));
-  if (id.empty()) return fail(invalid);
-  if (id.size() > maxId) return fail(Error::ToolCallLimitExceeded);
-  if (call.id.empty()) call.id = id;
-  return call.id == id ? Result<>() : fail(Error::ResponsesToolCallConflict);
-}
-
 Result<> Decoder::callDone(std::uint64_t index, Field call) {
-  Item& known = *TRY(item(index, ItemKind::call, {}));
+  Item& known = *TRY(items_.call(index));
   TRY(checkCall(known, call, "id"));
   return call["arguments"].exists() ? argumentsDone(known, call["arguments"]) : Result<>();
 }
 
 Result<> Decoder::argumentsDelta(Field event) {
-  const auto index = TRY(readIndex(event, "output_index"));
   const auto delta = event["delta"].text();
-  const auto found = index ? items_.find(*index) : items_.end();
-  if (found == items_.end()) return {};
-  Item& call = found->second;
-  if (call.kind != ItemKind::call) return fail(Error::ResponsesOutputItemConflict);
-  if (!delta) return {};
+  const auto index = TRY(readIndex(event, "output_index"));
+  Item* const found = TRY(items_.find(index, ItemKind::call));
+  if (!found || !delta) return {};
+  Item& call = *found;
   TRY(checkCall(call, event, "item_id"));
   if (delta->empty()) return {};
   if (call.complete) return fail(Error::ResponsesToolCallConflict);
@@ -336,7 +238,7 @@ Result<> Decoder::textEvent(Field event, bool refusal, bool done) {
 }
 
 Result<> Decoder::text(Position at, Field id, std::string_view text, bool refusal, bool done) {
-  Item& message = *TRY(item(at.first, ItemKind::message, id));
+  Item& message = *TRY(items_.open(at.first, ItemKind::message, id));
   const AnswerText::Added added = TRY(answer_.add(at, text, refusal, done));
   if (added.text.empty()) return {};
   if (message.length == 0) message.offset = added.offset;
@@ -348,10 +250,7 @@ Result<> Decoder::text(Position at, Field id, std::string_view text, bool refusa
 
 Result<> Decoder::reasoningText(Field event, std::string_view text) {
   const auto index = TRY(readIndex(event, "output_index"));
-  const auto found = index ? items_.find(*index) : items_.end();
-  if (found != items_.end() && found->second.kind != ItemKind::reasoning) {
-    return fail(Error::ResponsesOutputItemConflict);
-  }
+  TRY(items_.find(index, ItemKind::reasoning));
   if (!text.empty()) stream_.send(stream::ReasoningPiece{text});
   return {};
 }
@@ -379,7 +278,7 @@ Result<> Decoder::finish(Field event, std::string_view type) {
     std::uint64_t index = 0;
     for (const Field item : output.elements()) TRY(itemDone(index++, item));
   }
-  if (status == "completed") reason = calls_.empty() ? FinishReason::stop : FinishReason::toolCalls;
+  if (status == "completed") reason = items_.calls().empty() ? FinishReason::stop : FinishReason::toolCalls;
   if (status == "incomplete") {
     const auto why = response["incomplete_details"]["reason"].text();
     if (why == "max_output_tokens") reason = FinishReason::length;
@@ -417,32 +316,11 @@ void Decoder::recordFailure(Field error) {
   }
 }
 
-// Reasoning whole, and for each message where its text lies in the answer. Nothing for an answer that is one
-// plain message.
-Result<std::string> Decoder::replay() const {
-  const auto messages =
-      std::ranges::count(items_, ItemKind::message, [](auto& entry) { return entry.second.kind; });
-  std::string out;
-  json::JsonWriter w(out);
-  w.beginArray();
-  for (const auto& [index, item] : items_) {
-    if (item.kind == ItemKind::reasoning && !item.json.empty()) w.raw(item.json);
-    if (item.kind != ItemKind::message || item.length == 0 || (messages == 1 && item.phase.empty())) continue;
-    w.beginObject().member("type", "message").member("offset", std::uint64_t{item.offset});
-    w.member("length", std::uint64_t{item.length});
-    if (!item.phase.empty()) w.member("phase", item.phase);
-    w.endObject();
-  }
-  w.endArray();
-  if (out.size() > maxReplay) return fail(Error::ResourceLimitExceeded);
-  return out == "[]" ? std::string() : out;
-}
-
 Result<ModelReply> Decoder::reply() {
-  reply_.replay = TRY(replay());
+  reply_.replay = TRY(items_.replay());
   reply_.text = answer_.take();
-  for (const std::uint64_t index : calls_) {
-    Item& call = items_.at(index);
+  for (const std::uint64_t index : items_.calls()) {
+    Item& call = *TRY(items_.call(index));
     ToolCall& made = reply_.calls.emplace_back();
     if (!call.complete && call.arguments.empty()) call.arguments = "{}";
     if (!call.providerId.empty() && call.providerId != call.localId &&

@@ -5,7 +5,7 @@
 #include "engine/base/error_text.h"
 #include "engine/base/text.h"
 #include "engine/base/utf8.h"
-#include "engine/conversation/retry.h"
+#include "engine/conversation/retry_notices.h"
 #include "engine/providers/failure.h"
 
 namespace tarv {

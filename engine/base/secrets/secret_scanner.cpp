@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/base/secrets/escaped_text.h"
 #include "engine/base/secrets/secret_tokens.h"
 #include "engine/base/text.h"
 
@@ -11,16 +12,11 @@ namespace {
 
 constexpr std::size_t npos = std::string_view::npos;
 
-bool isBlankChar(char c) {
-  return c == ' ' || (c >= '\t' && c <= '\r');
-}
-
 // Finds secrets by the byte that gives them away: the "=" of an assignment, the ":" of a field or an address,
-// the "-" of an option, the first letter of a token. Text that was escaped once or more, as in a JSON string,
-// is read as it stands: "\n" ends a line there, and a quote is told apart by the backslashes before it.
-class Scanner {
+// the "-" of an option, the first letter of a token.
+class Scanner : EscapedText {
  public:
-  explicit Scanner(std::string_view text) : text_(text) {}
+  using EscapedText::EscapedText;
 
   // The next secret that gives itself away at or after `position` and starts below `limit`.
   std::optional<SecretFinding> next(std::size_t position, std::size_t limit) const {
@@ -37,18 +33,6 @@ class Scanner {
   }
 
  private:
-  static constexpr std::size_t mostSlashes = 15;  // text escaped four times over
-
-  struct Quote {
-    char mark = '\0';  // none
-    std::size_t slashes = 0;
-    std::size_t length() const { return mark == '\0' ? 0 : slashes + 1; }
-    bool operator==(const Quote&) const = default;
-  };
-  struct Span {
-    std::size_t start = 0, end = 0;
-  };
-
   std::optional<SecretFinding> findFrom(std::size_t position, std::size_t limit) const {
     limit = std::min(limit, text_.size());
     for (; position < limit; ++position) {
@@ -90,140 +74,6 @@ class Scanner {
     }
   }
 
-  // --- what stands at a position
-
-  char at(std::size_t i) const { return i < text_.size() ? text_[i] : '\0'; }
-  bool startsAt(std::size_t i, std::string_view word) const {
-    return text_.substr(std::min(i, text_.size())).starts_with(word);
-  }
-
-  // The length of a blank, which may be an escape; 0 when there is none.
-  std::size_t blankAt(std::size_t i) const {
-    if (isBlankChar(at(i))) return 1;
-    return at(i) == '\\' && std::string_view("nrt").contains(at(i + 1)) && at(i + 1) != '\0' ? 2 : 0;
-  }
-  std::size_t lineEndAt(std::size_t i) const {
-    if (at(i) == '\n' || at(i) == '\r') return 1;
-    return at(i) == '\\' && (at(i + 1) == 'n' || at(i + 1) == 'r') ? 2 : 0;
-  }
-  // Whether the character before `i` is an escaped blank rather than a letter.
-  bool followsEscape(std::size_t i) const { return i > 1 && text_[i - 2] == '\\' && blankAt(i - 2) == 2; }
-  std::size_t skipBlanks(std::size_t i) const {
-    while (!lineEndAt(i) && blankAt(i)) i += blankAt(i);
-    return i;
-  }
-
-  Quote quoteAt(std::size_t i) const {
-    std::size_t mark = i;
-    while (at(mark) == '\\' && mark - i < mostSlashes) ++mark;
-    return at(mark) == '"' || at(mark) == '\'' ? Quote{text_[mark], mark - i} : Quote{};
-  }
-  Quote quoteBefore(std::size_t i) const {
-    if (i == 0 || (text_[i - 1] != '"' && text_[i - 1] != '\'')) return {};
-    Quote quote{text_[i - 1], 0};
-    while (i > quote.slashes + 1 && text_[i - 2 - quote.slashes] == '\\' && quote.slashes < mostSlashes)
-      ++quote.slashes;
-    return quote;
-  }
-
-  std::size_t wordStart(std::size_t end) const {
-    std::size_t start = end;
-    while (start > 0 && text::isWordChar(text_[start - 1])) --start;
-    if (start > 0 && start < end && blankAt(start - 1) == 2) ++start;  // the "n" of "\n"
-    return start;
-  }
-
-  // Line-form secrets look back this far at most, which keeps the whole search linear.
-  std::string_view lineBefore(std::size_t i) const {
-    constexpr std::size_t furthest = 1024;
-    std::size_t start = i;
-    while (start > 0 && i - start < furthest && !lineEndAt(start - 1) &&
-           !(followsEscape(start) && text_[start - 1] != 't')) {
-      --start;
-    }
-    return text_.substr(start, i - start);
-  }
-
-  // --- values; none goes on over a secret that was masked before
-
-  bool isMasked(std::size_t i) const { return at(i) == '[' && startsAt(i, mark); }
-
-  // From behind an opening quote to its match, or to the end of the line; a key in PEM form has several
-  // lines.
-  Span quoted(std::size_t start, Quote quote) const {
-    bool severalLines = startsAt(start, "-----BEGIN");
-    for (std::size_t i = start; i < text_.size(); ++i) {
-      if (((text_[i] == '\n' || text_[i] == '\r') && !severalLines) || isMasked(i)) return {start, i};
-      if (text_[i] != '\\' && text_[i] != quote.mark) continue;
-      std::size_t run = i;
-      while (at(run) == '\\') ++run;
-      std::size_t slashes = run - i;
-      bool isMark = at(run) == quote.mark;
-      bool isOuterEnd = slashes < quote.slashes && at(run) == '"';
-      if ((isMark && slashes / (quote.slashes + 1) % 2 == 0) || isOuterEnd) return {start, i};
-      i = run;
-    }
-    return {start, text_.size()};
-  }
-
-  // The same, closing quote included.
-  std::size_t behindQuoted(std::size_t start, Quote quote) const {
-    std::size_t end = quoted(start, quote).end;
-    return quoteAt(end) == quote ? end + quote.length() : end;
-  }
-
-  // To the first blank or quote.
-  Span word(std::size_t start) const {
-    std::size_t end = start;
-    while (end < text_.size() && !blankAt(end) && quoteAt(end).mark == '\0' && !isMasked(end)) ++end;
-    return {start, end};
-  }
-
-  Span quotedOrWord(std::size_t start) const {
-    Quote quote = quoteAt(start);
-    return quote.mark == '\0' ? word(start) : quoted(start + quote.length(), quote);
-  }
-
-  // One argument of a command: quoted pieces in it belong to it, but not the quote that ends the whole
-  // command.
-  Span shellWord(std::size_t start) const {
-    if (Quote quote = quoteAt(start); quote.mark != '\0') return quoted(start + quote.length(), quote);
-    std::size_t end = start;
-    while (end < text_.size() && !blankAt(end) && !std::string_view("&();<>|").contains(text_[end]) &&
-           !isMasked(end)) {
-      Quote quote = quoteAt(end);
-      if (quote.mark == '\0') {
-        ++end;
-        continue;
-      }
-      std::size_t after = end + quote.length();
-      if (after == text_.size() || blankAt(after) || std::string_view("&();<>|,]}\"'").contains(text_[after]))
-        break;
-      end = behindQuoted(after, quote);
-    }
-    return {start, end};
-  }
-
-  bool endsShellWord(std::size_t i) const {
-    char c = at(i);
-    if (i >= text_.size() || blankAt(i) || c == '&' || c == ')' || c == ';' || c == '|') return true;
-    return (c == '<' || c == '>') && at(i + 1) != '(';
-  }
-
-  // $NAME or ${NAME} and nothing else: no secret stands there.
-  bool isVariable(std::size_t start, Quote quote) const {
-    if (quote.mark == '\'' || at(start) != '$') return false;
-    bool braces = at(start + 1) == '{';
-    std::size_t name = start + (braces ? 2 : 1), end = name;
-    while (text::isWordChar(at(end))) ++end;
-    if (end == name || text::isDigit(text_[name]) || (braces && at(end++) != '}')) return false;
-    if (quote.mark != '\0') {
-      if (quoteAt(end) != quote) return false;
-      end += quote.length();
-    }
-    return endsShellWord(end) || quoteAt(end).mark != '\0';
-  }
-
   // --- the forms that secrets have; each answers the span of the secret alone
 
   // TOKEN=value
@@ -253,7 +103,7 @@ class Scanner {
       char c = text_[i];
       if (c == ':') hasPassword = true;
       if (c == '@') return hasPassword ? std::optional(Span{colon + 3, i}) : std::nullopt;
-      if (isBlankChar(c) || std::string_view("#/?\"'\\<>").contains(c)) return {};
+      if (text::isSpace(c) || std::string_view("#/?\"'\\<>").contains(c)) return {};
     }
     return {};
   }
@@ -283,7 +133,7 @@ class Scanner {
       if (inner.mark != '\0' && text_[end - 1] != '=') break;
       end = inner.mark == '\0' ? end + 1 : behindQuoted(end + inner.length(), inner);
     }
-    while (end > start && isBlankChar(text_[end - 1])) --end;
+    while (end > start && text::isSpace(text_[end - 1])) --end;
     return Span{start, end};
   }
 
@@ -305,24 +155,6 @@ class Scanner {
     return looksLikePassword(span) ? std::optional(span) : std::nullopt;
   }
 
-  // Whether only blanks, the bars of a drawn box and a list marker stand there.
-  static bool isLineStart(std::string_view before, bool allowMarker) {
-    constexpr std::string_view bar = "│";
-    while (!before.empty()) {
-      if (isBlankChar(before[0])) {
-        before.remove_prefix(1);
-      } else if (before.starts_with(bar)) {
-        before.remove_prefix(bar.size());
-      } else if (allowMarker && before[0] == '-') {
-        before.remove_prefix(1);
-        allowMarker = false;
-      } else {
-        return false;
-      }
-    }
-    return true;
-  }
-
   // A type, a placeholder or a piece of code is none.
   bool looksLikePassword(Span span) const {
     std::string_view value = text_.substr(span.start, span.end - span.start);
@@ -335,12 +167,6 @@ class Scanner {
                                           "bytes", "any",    "null", "none",    "true", "false"};
     return std::ranges::none_of(types,
                                 [&](std::string_view type) { return text::equalsIgnoreCase(value, type); });
-  }
-
-  bool startsArgument(std::size_t i, std::string_view more) const {
-    if (i == 0 || followsEscape(i)) return true;
-    char c = text_[i - 1];
-    return isBlankChar(c) || std::string_view("\"'`&(;|").contains(c) || more.contains(c);
   }
 
   // --password value
@@ -375,16 +201,6 @@ class Scanner {
     return {};
   }
 
-  // The line so far, with those before it that a backslash joins to it.
-  std::string_view commandBefore(std::size_t i) const {
-    std::string_view line = lineBefore(i);
-    std::size_t start = i - line.size();
-    while (start > 1 && i - start < 1024 && text_[start - 1] == '\n' && text_[start - 2] == '\\') {
-      start = start - 2 - lineBefore(start - 2).size();
-    }
-    return text_.substr(start, i - start);
-  }
-
   // machine host login user password value
   std::optional<Span> netrcPassword(std::size_t i) const {
     constexpr std::string_view name = "password";
@@ -397,8 +213,6 @@ class Scanner {
     std::size_t after = skipBlanks(span.end + quoteAt(span.end).length());
     return isEntry || after >= text_.size() || lineEndAt(after) ? std::optional(span) : std::nullopt;
   }
-
-  std::string_view text_;
 };
 
 }  // namespace

@@ -1,0 +1,106 @@
+#include "engine/providers/responses_items.h"
+
+#include "engine/base/json.h"
+
+namespace tarv::openaiResponses {
+namespace {
+
+constexpr std::size_t maxItems = 100000;
+constexpr std::size_t maxReplay = 4 << 20;
+
+}  // namespace
+
+Result<Item*> OutputItems::find(std::optional<std::uint64_t> index, ItemKind kind) {
+  const auto found = index ? items_.find(*index) : items_.end();
+  if (found == items_.end()) return nullptr;
+  return found->second.kind == kind ? Result<Item*>(&found->second)
+                                    : fail(Error::ResponsesOutputItemConflict);
+}
+
+Result<Item*> OutputItems::open(std::uint64_t index, ItemKind kind, Field id) {
+  Item* item = TRY(find(index, kind));
+  const std::string_view text = id.text().value_or("");
+  if (id.exists() && text.empty()) return fail(Error::InvalidResponsesEvent);
+  if (!item && items_.size() == maxItems) return fail(Error::ResourceLimitExceeded);
+  if (!item) item = &items_.emplace(index, Item{.kind = kind}).first->second;
+  if (text.empty() || item->id == text) return item;
+  const bool taken = std::ranges::any_of(
+      items_, [&](const auto& entry) { return entry.second.kind == kind && entry.second.id == text; });
+  if (!item->id.empty() || taken) {
+    return fail(kind == ItemKind::message ? Error::ResponsesTextConflict : Error::ResponsesReasoningConflict);
+  }
+  item->id = text;
+  return item;
+}
+
+Result<Item*> OutputItems::call(std::uint64_t index) {
+  Item* const call = TRY(find(index, ItemKind::call));
+  return call ? Result<Item*>(call) : fail(Error::ResponsesToolCallConflict);
+}
+
+Item& OutputItems::addCall(std::uint64_t index) {
+  calls_.push_back(index);
+  return items_.emplace(index, Item{.kind = ItemKind::call}).first->second;
+}
+
+Result<> OutputItems::keepReasoning(Item& item, Field reasoning) {
+  const Field sealed = reasoning["encrypted_content"];
+  if (!sealed.given()) return {};
+  TRY(readText(sealed));
+  std::string text = json::toText(reasoning.value());
+  if (!item.json.empty())
+    return sameJson(item.json, text) ? Result<>() : fail(Error::ResponsesReasoningConflict);
+  reasoningBytes_ += text.size() + 1;
+  if (reasoningBytes_ >= maxReplay) return fail(Error::ResourceLimitExceeded);
+  item.json = std::move(text);
+  return {};
+}
+
+Result<std::string> OutputItems::replay() const {
+  const auto messages =
+      std::ranges::count(items_, ItemKind::message, [](auto& entry) { return entry.second.kind; });
+  std::string out;
+  json::JsonWriter w(out);
+  w.beginArray();
+  for (const auto& [index, item] : items_) {
+    if (item.kind == ItemKind::reasoning && !item.json.empty()) w.raw(item.json);
+    if (item.kind != ItemKind::message || item.length == 0 || (messages == 1 && item.phase.empty())) continue;
+    w.beginObject().member("type", "message").member("offset", std::uint64_t{item.offset});
+    w.member("length", std::uint64_t{item.length});
+    if (!item.phase.empty()) w.member("phase", item.phase);
+    w.endObject();
+  }
+  w.endArray();
+  if (out.size() > maxReplay) return fail(Error::ResourceLimitExceeded);
+  return out == "[]" ? std::string() : out;
+}
+
+Result<> checkCall(Item& call, Field event, std::string_view idName) {
+  const auto agrees = [&event](std::string_view name, std::string_view known) -> Result<> {
+    const Field value = event[name];
+    if (!value.exists()) return {};
+    return TRY(readText(value)) == known ? Result<>() : fail(Error::ResponsesToolCallConflict);
+  };
+  if (!call.providerId.empty()) TRY(agrees("call_id", call.providerId));
+  TRY(agrees("name", call.name));
+  if (!event[idName].exists()) return {};
+  const std::string_view id = TRY(readText(event[idName]));
+  if (id.empty()) return fail(Error::InvalidResponsesEvent);
+  if (id.size() > maxId) return fail(Error::ToolCallLimitExceeded);
+  if (call.id.empty()) call.id = id;
+  return call.id == id ? Result<>() : fail(Error::ResponsesToolCallConflict);
+}
+
+bool sameJson(std::string_view a, std::string_view b) {
+  if (a == b) return true;
+  const auto left = json::parse(a);
+  const auto right = json::parse(b);
+  return left && right && json::valuesEqual(*left, *right);
+}
+
+Result<std::string_view> readText(Field value) {
+  const auto text = value.text();
+  return text ? Result<std::string_view>(*text) : fail(Error::InvalidResponsesEvent);
+}
+
+}  // namespace tarv::openaiResponses
