@@ -276,7 +276,7 @@ ModelCapabilities capabilitiesOf(const TurnHost& host, const TurnOptions& option
   const bool effortKnown =
       options.effort.automatic() || std::ranges::find(known.efforts, options.effort) != known.efforts.end();
   const bool speedKnown =
-      (!options.fast || known.supportsFast) && (!options.ultrafast || known.supportsUltrafast);
+      (!options.fast || known.supports.fast) && (!options.ultrafast || known.supports.ultrafast);
   const bool imagesKnown = known.images != ImageSupport::unknown ||
                            (request.prompt.images.empty() && !holdsImages(request.history));
   if (effortKnown && speedKnown && imagesKnown) return known;
