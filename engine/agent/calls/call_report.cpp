@@ -132,7 +132,7 @@ std::string failureDetail(const PlannedCall& planned, std::string_view shown) {
     const bool json = planned.call.argumentsState == ArgumentsState::nonObjectJson;
     return json ? ": non-object arguments" : ": invalid JSON arguments";
   }
-  if (!planned.tool) return {};  // the title says it
+  if (!planned.tool && !planned.call.providerExecuted) return {};  // the title says it
   const std::string reason = reasonIn(call.name, shown);
   return reason.empty() ? "" : ": " + reason;
 }

@@ -7,6 +7,7 @@
 #include "engine/agent/calls/call_targets.h"
 #include "engine/agent/turn/turn.h"
 #include "engine/base/trace.h"
+#include "engine/conversation/error_body.h"
 #include "engine/conversation/tool_error.h"
 
 namespace tarv {
@@ -14,8 +15,12 @@ namespace {
 
 constexpr std::size_t readersAtOnce = 8;
 
+// Providers say in the text alone that one of their tools has failed.
 CallOutcome providerOutcome(const ToolCall& call) {
-  return {.run = {.output = ToolOutput::success(call.providerResult.value_or(""))}};
+  const std::string& text = *call.providerResult;
+  if (tools::isExecutionFailure(text))
+    return {.run = {.output = ToolOutput::failure(text)}, .end = ToolOutcome::failed};
+  return {.run = {.output = ToolOutput::success(text)}};
 }
 
 // Models know this tool from other programs, or from a request that offered it.

@@ -97,6 +97,25 @@ TEST(ToolRound, ReadsTogetherAndChangesOneByOne) {
   EXPECT_EQ(round.mostAtOnce, 1);
 }
 
+TEST(ToolRound, KeepsWhatAProviderHasFound) {
+  Round round;
+  round.host.describeCall = [](const ToolCall&) { return "Searching cats"; };
+  std::vector<std::string> titles;
+  round.host.toolEvent = [&](const ToolEvent& event) { titles.push_back(event.title); };
+  ToolCall found = call("1", "exa_search", R"({"query":"cats"})"), failed = found;
+  failed.id = "2";
+  found.providerExecuted = failed.providerExecuted = true;
+  found.providerResult = "[]";
+  failed.providerResult = R"({"error":{"type":"tool_execution_failed","message":"No answer"}})";
+  const ToolRound done = round.run({found, failed});
+  ASSERT_EQ(done.results.size(), 2u);
+  EXPECT_FALSE(done.results[0].failed);
+  EXPECT_TRUE(done.results[1].failed);
+  EXPECT_TRUE(round.ran.empty());
+  EXPECT_EQ(titles, (std::vector<std::string>{"Searching cats", "Searching cats", "Searching cats",
+                                              "Failed: Searching cats: No answer"}));
+}
+
 TEST(ToolRound, RunsNothingThatWasNotAdmitted) {
   Round round;
   int asked = 0;
