@@ -20,6 +20,7 @@ namespace tarv {
 
 namespace {
 
+// LATER: the toolbox, which holds those that the settings offer on demand only.
 std::vector<ToolDef> toolsOf(const AskSession& session) {
   std::vector<ToolDef> tools{toolRows::readFile,  toolRows::editFile,  toolRows::writeFile,
                              toolRows::globFiles, toolRows::grepFiles, toolRows::folderTree,
