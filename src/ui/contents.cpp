@@ -160,10 +160,15 @@ class ImageContent : public Content {
       : picture_(std::move(picture)), path_(std::move(path)), fit_(fit) {
     if (picture_) size_ = {picture_->width, picture_->height};
   }
+  bool replaces(Content& other) override {
+    const auto& old = static_cast<const ImageContent&>(other);
+    if (!path_.empty() && path_ == old.path_) size_ = old.size_;
+    return size_ == old.size_;
+  }
   bool prepare(const TextStyle&, Window& window) override {
     if (path_.empty() || std::exchange(is_known_, true)) return false;
-    size_ = window.app().images().size(path_);
-    return true;
+    const auto before = std::exchange(size_, window.app().images().size(path_));
+    return size_ != before;
   }
   Size measure(Size available, Window&) override {
     const auto [width, height] = size_.value_or(PixelSize{48, 48});

@@ -76,6 +76,7 @@ void NativeView::request_frame() {
 
 void NativeView::exposeEvent(QExposeEvent*) {
   repaint_all_ = true;
+  window_.redraw();  // pictures may need another size on another screen
   if (isExposed()) draw();
 }
 
