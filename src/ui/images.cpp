@@ -36,13 +36,13 @@ ImageStore::Found ImageStore::find(const std::string& path, Size box, Fit fit, c
     other = version.picture;
   }
   if (contains(reading_, path)) return {other};
-  const auto asked =
-      std::ranges::find_if(waiting_, [&](const Request& r) { return r.path == path && r.window == &window; });
-  if (asked != waiting_.end() && asked->box == box && asked->fit == fit) {
+  const auto asked = std::ranges::find_if(waiting_, [&](const Request& r) {
+    return r.path == path && r.box == box && r.fit == fit && r.window == &window;
+  });
+  if (asked != waiting_.end()) {
     asked->frame = window.frame();
     return {other};
   }
-  if (asked != waiting_.end()) waiting_.erase(asked);
   const double wait = other ? settle_ms : 0;
   waiting_.push_back({path, box, fit, file.changed, &window, window.frame(), app_.now() + wait});
   app_.executor().after(wait, [this] { start_next(); });

@@ -113,6 +113,23 @@ TEST_F(ImagesTest, APictureThatGrowsIsReadAgainOnceItStandsStill) {
   EXPECT_EQ(reader->reads.size(), 2U);
 }
 
+TEST_F(ImagesTest, AFileThatShowsInTwoSizesIsReadInBoth) {
+  const std::string path = file("a");
+  test.show([&](Window&) {
+    return Box()
+        .child(Box("small").size(40).child(Image(path)))
+        .child(Box("large").size(90).child(Image(path)));
+  });
+  test.platform.scale = 2;
+  for (int i = 0; i < 30; i++) {
+    test.window->redraw();  // something else moves all the time
+    test.advance(16);
+  }
+  EXPECT_EQ(shown("small")->image->width, 80);
+  EXPECT_EQ(shown("large")->image->width, 180);
+  EXPECT_LE(reader->reads.size(), 5U);
+}
+
 TEST_F(ImagesTest, AListOfManyHoldsItsMemoryAndReadsOnlyWhatShows) {
   std::vector<std::string> paths;
   for (int i = 0; i < 500; i++) paths.push_back(file("photo" + std::to_string(i)));

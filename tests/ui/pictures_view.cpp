@@ -12,9 +12,6 @@ namespace tarv::ui {
 
 namespace {
 
-constexpr float character = 288;
-constexpr int frames = 24;
-
 void paint_hills(Painter& painter, Size size, float hue) {
   const Color top{hue, 0.6F, 0.3F, 1}, bottom{hue + 0.08F, 0.8F, 0.72F, 1};
   painter.quad({0, 0, size.width, size.height}, Fill{top, bottom, 0, 1, true}, {});
@@ -30,30 +27,6 @@ void paint_hills(Painter& painter, Size size, float hue) {
     }
     painter.path({line}, {hue, 0.45F, 0.24F - 0.07F * static_cast<float>(hill), 1});
   }
-}
-
-// Somebody small who breathes and blinks.
-void paint_character(Painter& painter, int frame) {
-  const float t = static_cast<float>(frame) / frames, breath = std::sin(t * 6.2831853F);
-  const float height = 150 + 6 * breath, top = 236 - height;
-  const Color fur = rgb(0x8B7CF6), ink = rgb(0x1B1430);
-  painter.quad({78, 232, 132, 12}, Fill{ink.with_alpha(0.25F), ink.with_alpha(0.25F)}, {{6, 6, 6, 6}});
-  painter.quad({72, top, 144, height}, Fill{fur, rgb(0x6D5BE0), 0, 1, true}, {{72, 72, 34, 34}});
-  const float eye = frame == 9 || frame == 10 ? 3 : 20;
-  for (const float x : {112.0F, 164.0F})
-    painter.quad({x, top + 66 - eye / 2, 12, eye}, Fill{ink, ink}, {{6, 6, 6, 6}});
-  painter.path({{{134, top + 86}, {144, top + 91}, {154, top + 86}}}, ink, 4);
-}
-
-std::string pack_of(const std::vector<std::string>& images) {
-  std::string out = "TSPR", bytes;
-  const auto number = [&](std::size_t value, int size) {
-    for (int i = 0; i < size; i++) out += static_cast<char>(value >> 8 * i);
-  };
-  number(8, 2);
-  number(images.size(), 2);
-  for (const std::string& image : images) number(image.size(), 4), bytes += image;
-  return out + bytes;
 }
 
 Element card(const char* title, const App& app) {
@@ -77,36 +50,26 @@ Element labelled(Element shown, const char* label, const App& app) {
 void write_samples(TextSystem& text, const std::string& assets, const std::string& folder) {
   for (const char* name : {"/icon", "/icons"})
     std::filesystem::create_directory_symlink(assets + name, folder + name);
+  std::filesystem::create_directory_symlink(TARV_CHARACTERS, folder + "/character");
   Surface surface(text, assets);
   Scene scene;
   Painter painter(scene);
-  const auto save = [&](Size size, bool transparent, const std::string& name) {
+  const auto save = [&](Size size, const std::string& name) {
     surface.resize(size, 1);
     const Rect all{0, 0, size.width, size.height};
-    surface.paint(scene, {&all, 1}, transparent);
+    surface.paint(scene, {&all, 1});
     (void)surface.save(folder + "/" + name);
   };
   for (int i = 0; i < 20; i++) {
     scene.clear({1600, 1200});
     paint_hills(painter, scene.size, static_cast<float>(i) * 0.045F);
-    save(scene.size, false, "photo" + std::to_string(i) + ".jpg");
+    save(scene.size, "photo" + std::to_string(i) + ".jpg");
   }
   scene.clear({320, 200});
   paint_hills(painter, scene.size, 0.5F);
-  for (const char* name : {"small.png", "small.webp", "small.bmp", "small.ico"})
-    save(scene.size, false, name);
+  for (const char* name : {"small.png", "small.webp", "small.bmp", "small.ico"}) save(scene.size, name);
   const auto png = fs::readFile(fs::here, folder + "/small.png");
   if (png) (void)fs::writeFile(fs::here, folder + "/cut.png", png->substr(0, 200));
-
-  std::vector<std::string> images;
-  for (int i = 0; i < frames; i++) {
-    scene.clear({character, character});
-    paint_character(painter, i);
-    save(scene.size, true, "frame.webp");
-    images.push_back(fs::readFile(fs::here, folder + "/frame.webp").value_or(""));
-  }
-  (void)fs::makePathRecursive(folder + "/character");
-  (void)fs::writeFile(fs::here, folder + "/character/tarv-idle.pack", pack_of(images));
 }
 
 Entity<PicturesView> PicturesView::create(App& app, std::string folder) {
@@ -216,15 +179,25 @@ Element PicturesView::drawings(const App& app) const {
 }
 
 Element PicturesView::characters(Window& window) {
-  Element out = card("A character", window.app());
+  Element out = card("Characters", window.app()).fill_rest();
   out.child(Box()
                 .row()
-                .gap(12)
                 .align(Align::end)
-                .child(Sprite({.id = "large", .key = "tarv-idle", .size = 180}, window))
-                .child(Sprite({.id = "small", .key = "tarv-idle", .size = 72}, window))
-                .child(Sprite({.id = "still", .key = "tarv-idle", .size = 40, .still = true}, window)));
-  return out;
+                .child(Sprite({.id = "tarv", .key = "tarv-wave", .size = 190, .then = "tarv-idle"}, window))
+                .child(Sprite({.id = "happy", .key = "tarv-happy", .size = 110}, window))
+                .child(Sprite({.id = "work", .key = "tarv-work", .size = 110}, window)));
+  Box all;
+  all.row().wrap();
+  const auto add = [&](const std::string& look, const char* mood) {
+    all.child(Sprite({.id = look, .key = look + mood, .size = 78}, window));
+  };
+  for (const char* crew : {"scout", "maker", "critic", "tester", "writer", "keeper"}) add(crew, "-work");
+  for (const char* look : {"fur-mint+cape+shoes+glasses+crown", "fur-pink+medal+boots+shades+beanie",
+                           "fur-gold+bowtie+monocle+tophat", "fur-teal+scarf+wizard", "fur-cocoa+party",
+                           "fur-violet+bow", "fur-lime+flower", "fur-snow+headphones", "fur-red+antenna",
+                           "fur-blue+cap", "fur-orange+beret", "fur-ink+goggles"})
+    add(look, look[4] < 'm' ? "-idle" : "-happy");
+  return out.child(Box().fill_rest().scroll_y().child(all));
 }
 
 Element PicturesView::icons(const App& app) const {
@@ -241,8 +214,8 @@ Element PicturesView::render(Window& window, Context<PicturesView>& cx) {
   Box page;
   page.row().full_size().fill(theme.bg).color(theme.text).gap(16).padding(16);
   page.child(Box().fill_rest().child(photos(folder_, cx)));
-  page.child(Box().fill_rest().child(files(cx)));
-  return page.child(Box().fill_rest().gap(16).child(drawings(cx)).child(characters(window)).child(icons(cx)));
+  page.child(Box().fill_rest().gap(16).child(files(cx)).child(icons(cx)));
+  return page.child(Box().fill_rest().gap(16).child(drawings(cx)).child(characters(window)));
 }
 
 }  // namespace tarv::ui

@@ -6,7 +6,7 @@
 
 namespace tarv::ui {
 
-// Files to show, and assets with a character.
+// Files to show, and the assets.
 void write_samples(TextSystem& text, const std::string& assets, const std::string& folder);
 
 class PicturesView {
