@@ -46,11 +46,11 @@ TurnDriver::TurnDriver(TurnState& turn)
 
 Ending TurnDriver::run() {
   while (true) {
+    answered_ = false;
     Result<MaybeEnding> step = runStep();
-    const bool counted = step.has_value();
+    if (answered_) ++turn_.steps;
     if (!step && step.error() == Error::Cancelled && turn_.cancel.cancelled()) step = onCancel();
     if (!step) return {.reason = "error", .end = TurnEnd::failed, .error = step.error()};
-    if (counted) ++turn_.steps;
     if (*step) return std::move(**step);
 
     if (turn_.options.maxSteps != 0 && turn_.steps >= turn_.options.maxSteps) {
@@ -71,6 +71,7 @@ Result<TurnDriver::MaybeEnding> TurnDriver::runStep() {
   ModelAnswer answer = TRY(model_.ask(tuning));
   if (auto* ending = std::get_if<Ending>(&answer)) return std::move(*ending);
 
+  answered_ = true;
   Answer& got = std::get<Answer>(answer);
   if (got.reply.finish == FinishReason::length) return takeCutReply(std::move(got));
   cuts_.replyWasWhole();

@@ -34,6 +34,7 @@ class TurnDriver {
   ToolRunner tools_;
   CutRecovery cuts_;
 
+  bool answered_ = false;         // the model, in the step at hand
   std::string_view instruction_;  // on a call that was open before a restart
   std::string carriedText_;       // of cut answers that the next one goes on from
   unsigned silentSteps_ = 0;      // tool steps in a row that said nothing to the user
