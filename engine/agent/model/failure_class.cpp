@@ -103,16 +103,15 @@ std::string turn::adviceAfter(const ProviderFailure& failure) {
                                               formatDuration(*failure.retryAfterSeconds))
                                 : "Try again in a while, or choose another model.";
   if (failure.allowanceExhausted) return later;
+  if (providers::statusCode(failure) == 404 || failure.status == 200)  // a web page
+    return "Check the model's name and the address of the connection.";
   switch (failure.kind) {
     case Kind::unauthorized:
       return {};  // whoever knows the credential says how to renew it
     case Kind::forbidden:
       return "Choose another model, or a key that may use this one.";
     case Kind::invalidRequest:
-    case Kind::providerError:
-      return providers::statusCode(failure) == 404 || failure.status == 200  // a web page
-                 ? "Check the model's name and the address of the connection."
-                 : "Change your message, or choose another model.";
+      return "Change your message, or choose another model.";
     default:
       return later;
   }
