@@ -100,7 +100,7 @@ TEST(ModelAnswers, AModelIsToldOfAnotherEffortInTheConversation) {
   run.useGateway(model);
   run.options.model.model = "openai/gpt-6";
   run.host.modelInfo = [](std::string_view, bool) -> Result<ModelCapabilities> {
-    return ModelCapabilities{.efforts = {{"low"}, {"medium"}, {"high"}}, .supportsReasoning = true};
+    return ModelCapabilities{.efforts = {{"low"}, {"medium"}, {"high"}}};
   };
   for (const char* effort : {"low", "high", "high"}) {
     run.options.effort.name = effort;
