@@ -128,7 +128,16 @@ void NativeView::show_cursor(Cursor cursor) {
   static constexpr Qt::CursorShape shapes[] = {Qt::ArrowCursor,      Qt::ArrowCursor, Qt::PointingHandCursor,
                                                Qt::IBeamCursor,      Qt::CrossCursor, Qt::OpenHandCursor,
                                                Qt::ClosedHandCursor, Qt::SplitHCursor};
-  const Qt::CursorShape shape = shapes[static_cast<std::size_t>(cursor)];
+  Qt::CursorShape shape = shapes[static_cast<std::size_t>(cursor)];
+  if (hovered_edges_) {
+    const bool left = hovered_edges_ & Qt::LeftEdge, top = hovered_edges_ & Qt::TopEdge;
+    const bool sideways = left || hovered_edges_ & Qt::RightEdge,
+               upright = top || hovered_edges_ & Qt::BottomEdge;
+    shape = !upright      ? Qt::SizeHorCursor
+            : !sideways   ? Qt::SizeVerCursor
+            : left == top ? Qt::SizeFDiagCursor
+                          : Qt::SizeBDiagCursor;
+  }
   if (QWindow::cursor().shape() != shape) setCursor(shape);
 }
 
@@ -199,15 +208,16 @@ bool NativeView::event(QEvent* event) {
   return QWindow::event(event);
 }
 
-bool NativeView::resize_from_edge(const QMouseEvent& event) {
-  if (kind_ != WindowKind::normal || windowStates().testFlag(Qt::WindowMaximized)) return false;
+// Where a press resizes the window.
+Qt::Edges NativeView::edges_at(QPointF at) const {
   Qt::Edges edges;
-  const QPointF at = event.position();
+  if (kind_ != WindowKind::normal || windowStates() & (Qt::WindowMaximized | Qt::WindowFullScreen))
+    return edges;
   if (at.x() < edge) edges |= Qt::LeftEdge;
   if (at.x() >= width() - edge) edges |= Qt::RightEdge;
   if (at.y() < edge) edges |= Qt::TopEdge;
   if (at.y() >= height() - edge) edges |= Qt::BottomEdge;
-  return edges != Qt::Edges() && startSystemResize(edges);
+  return edges;
 }
 
 void NativeView::mouse(QMouseEvent& event) {
@@ -218,9 +228,11 @@ void NativeView::mouse(QMouseEvent& event) {
                : event.button() == Qt::RightButton  ? MouseButton::right
                : event.button() == Qt::MiddleButton ? MouseButton::middle
                                                     : MouseButton::none;
+  const Qt::Edges edges = edges_at(event.position());
+  hovered_edges_ = event.buttons() == Qt::NoButton ? edges : Qt::Edges();
   if (event.type() == QEvent::MouseMove) return window_.mouse_moved(out);
   if (event.type() == QEvent::MouseButtonRelease) return window_.mouse_released(out);
-  if (out.button == MouseButton::left && resize_from_edge(event)) return;
+  if (out.button == MouseButton::left && edges && startSystemResize(edges)) return;
   // What is being composed belongs to the field that may now lose the focus.
   if (window_.input() && window_.input()->marked_range()) QGuiApplication::inputMethod()->commit();
   const bool again = since_press_.isValid() &&

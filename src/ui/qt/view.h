@@ -36,7 +36,7 @@ class NativeView : public QWindow {
   void key(const QKeyEvent& event);
   void compose(QInputMethodEvent& event);
   void answer(QInputMethodQueryEvent& event) const;
-  bool resize_from_edge(const QMouseEvent& event);
+  Qt::Edges edges_at(QPointF at) const;
 
   ui::Window& window_;
   WindowKind kind_;
@@ -45,6 +45,7 @@ class NativeView : public QWindow {
   bool transparent_ = false, repaint_all_ = true;
   QElapsedTimer since_frame_, since_press_;
   QPointF pressed_;
+  Qt::Edges hovered_edges_;
   int clicks_ = 0;
 };
 

@@ -184,6 +184,16 @@ TEST_F(ViewTest, AScreenReaderFindsTextsFieldsAndButtons) {
   EXPECT_EQ(clicks, 1);
 }
 
+TEST_F(ViewTest, TheEdgesShowThatTheyResizeTheWindow) {
+  const auto cursor_at = [&](QPointF at) {
+    send(QMouseEvent(QEvent::MouseMove, at, at, Qt::NoButton, Qt::NoButton, {}));
+    return native->cursor().shape();
+  };
+  EXPECT_EQ(cursor_at({2, 50}), Qt::SizeHorCursor);
+  EXPECT_EQ(cursor_at({298, 98}), Qt::SizeFDiagCursor);
+  EXPECT_EQ(cursor_at({100, 11}), Qt::IBeamCursor);
+}
+
 TEST_F(ViewTest, ATouchpadScrollsByPixelsAndAWheelByLines) {
   const ScrollHandle list, code;
   struct Page {

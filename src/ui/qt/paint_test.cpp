@@ -1,0 +1,49 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "src/ui/qt/test_session.h"
+#include "src/ui/test_app.h"
+#include "src/ui/widgets.h"
+
+namespace tarv::ui {
+namespace {
+
+// Whatever changed, painting only the damage gives the picture that painting everything gives.
+TEST(Paint, DamageIsAllThatDiffers) {
+  TestApp test(make_qt_text());
+  std::mt19937 random(5);
+  const auto page = [&](Window& window) {
+    Box root("root");
+    root.fill(window.app().global<Theme>().bg).padding(7.3F).gap(2.5F);
+    for (std::size_t i = 0; i < 12; i++) {
+      Box row(Id("row", i));
+      row.row().gap(5).padding(3).corner_radius(6).margin_left(static_cast<float>(random() % 8 == 0) * 1.7F);
+      if (random() % 5 == 0) row.fill(rgb(0x804020, 0.5F)).border(1, rgb(0xFFFFFF, 0.3F));
+      row.child(random() % 6 == 0 ? "Wörter, fj — 🚀" : "plain text");
+      if (random() % 7 == 0) row.child(button(Id("b", i), "Press", true, window.app()));
+      root.child(row);
+    }
+    return root;
+  };
+  test.show(page, 300, 400);
+  for (const float scale : {1.0F, 1.5F}) {
+    Surface kept(*test.text_system, ""), whole(*test.text_system, "");
+    kept.resize({300, 400}, scale);
+    const Rect all{0, 0, 300, 400};
+    kept.paint(test.window->scene(), {&all, 1});
+    for (int i = 0; i < 15; i++) {
+      test.app.set_global(i);
+      test.window->redraw();
+      kept.paint(test.window->scene(), test.draw());
+      whole.resize({300, 400}, scale);
+      whole.paint(test.window->scene(), {&all, 1});
+      const std::span all_pixels(whole.pixels(), static_cast<std::size_t>(whole.width() * whole.height()));
+      const auto differs = std::mismatch(all_pixels.begin(), all_pixels.end(), kept.pixels()).first;
+      ASSERT_EQ(differs - all_pixels.begin(), std::ssize(all_pixels)) << "scale " << scale << ", step " << i;
+    }
+  }
+}
+
+}  // namespace
+}  // namespace tarv::ui
