@@ -141,7 +141,7 @@ void TextInput::select_to(std::size_t offset, const Cx& cx) {
 void TextInput::move(Edge edge, int direction, bool selecting, const Cx& cx) {
   // Left is where the caret goes, also in text that runs the other way.
   const bool sideways = edge == Edge::character || edge == Edge::word;
-  if (sideways && rows_.is_current() && rows_[rows_.at(cursor())].line->is_rtl) direction = -direction;
+  if (sideways && rows_.is_current() && rows_.is_rtl(rows_.at(cursor()))) direction = -direction;
   if (selecting) return select_to(target(edge, direction, cx), cx);
   if (edge == Edge::character && !selection_.is_empty())
     return move_to(direction < 0 ? selection_.start : selection_.end, cx);

@@ -115,8 +115,8 @@ class TextInput {
   std::uint64_t group_ = 0;
   bool joins_ = false;  // the next letter belongs to the latest edit
 
-  TextRows rows_;  // of the displayed text
-  std::size_t first_row_ = 0;
+  TextRows rows_;                                 // of the displayed text
+  std::size_t first_row_ = 0, first_offset_ = 0;  // of what shows
   Rect bounds_;
   float scroll_x_ = 0;
   std::size_t shown_cursor_ = 0;  // the caret that the rows were scrolled to

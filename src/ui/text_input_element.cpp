@@ -94,17 +94,15 @@ class TextInputBridgeOf : public TextInputBridge {
 void TextInput::lay_out_rows(float width, const Font& font, TextSystem& system) {
   const std::optional<float> wrap =
       options_.multiline ? std::optional(std::max(1.0F, width - right_margin)) : std::nullopt;
-  if (options_.masked) {
-    rows_.lay_out(display_text(), wrap, font, system);
-  } else {
-    rows_.lay_out(content_, wrap, font, system);
-  }
+  const std::string asterisks = options_.masked ? display_text() : "";
+  const std::string& text = options_.masked ? asterisks : content_;
+  rows_.lay_out(text, wrap, font, system, cursor());
+  if (options_.multiline) rows_.lay_out(text, wrap, font, system, first_offset_);
 }
 
 // Text that reads from right to left begins at the right.
 float TextInput::indent(std::size_t row) const {
-  const float width = options_.multiline ? rows_[row].line->width : rows_.width();
-  return rows_[row].line->is_rtl ? std::max(0.0F, bounds_.width - right_margin - width) : 0;
+  return rows_.is_rtl(row) ? std::max(0.0F, bounds_.width - right_margin - rows_.width(row)) : 0;
 }
 
 // Above and below the field: its first and last row, or up to `beyond` rows further.
@@ -169,11 +167,13 @@ class TextInputElement : public Content {
     const std::size_t cursor = self.cursor(), cursor_row = self.options_.multiline ? rows.at(cursor) : 0;
     const auto shown = static_cast<std::size_t>(
         std::clamp(std::round(bounds.height / row_height), 1.0F, static_cast<float>(most_rows)));
+    self.first_row_ = self.options_.multiline ? rows.at(self.first_offset_) : 0;
     if (cursor != std::exchange(self.shown_cursor_, cursor)) {
       self.first_row_ =
           std::clamp(self.first_row_, cursor_row + 1 - std::min(shown, cursor_row + 1), cursor_row);
     }
     self.first_row_ = std::min(self.first_row_, rows.size() - std::min(shown, rows.size()));
+    self.first_offset_ = rows[self.first_row_].start;
     scroll_sideways(self, cursor, bounds.width);
 
     const bool focused = window.has_focus(self.focus_);
@@ -207,7 +207,7 @@ class TextInputElement : public Content {
   static void scroll_sideways(TextInput& self, std::size_t cursor, float width) {
     const float x = self.rows_.x_for(cursor);
     float scroll = std::min(std::max(self.scroll_x_, x - width + right_margin), x);
-    if (self.options_.multiline || !(scroll > 0) || self.rows_.width() <= width) scroll = 0;
+    if (self.options_.multiline || !(scroll > 0) || self.rows_.width(0) <= width) scroll = 0;
     self.scroll_x_ = scroll;
   }
 
@@ -225,6 +225,7 @@ class TextInputElement : public Content {
   static void draw_row(const TextInput& self, std::size_t index, Rect bounds, Painter& painter,
                        Window& window, const Theme& theme) {
     const TextRows::Row& row = self.rows_[index];
+    if (!row.line) return;
     const float down = self.options_.multiline ? row_height * static_cast<float>(index - self.first_row_) : 0;
     const Point at{bounds.x + self.indent(index) + row.x - self.scroll_x_, bounds.y + down};
     const auto mark = [&](Range range, float y, float height, Color color) {
@@ -319,7 +320,7 @@ Element TextInput::render(Window&, Cx& cx) {
       const std::size_t last = self.rows_.size() - std::min(shown, self.rows_.size());
       const auto row = static_cast<std::size_t>(std::clamp(next, 0.0F, static_cast<float>(last)));
       if (row == self.first_row_) return;
-      self.first_row_ = row;
+      self.first_offset_ = self.rows_[row].start;
       event.stop_propagation();
       window.redraw();
     }));

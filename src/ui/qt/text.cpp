@@ -20,6 +20,7 @@ namespace {
 
 // Bytes of text whose shapes are kept; a shape takes some 20 times as much.
 constexpr std::size_t most_kept = 512 << 10;
+constexpr std::size_t longest_word = 256;  // bytes
 
 // Values by text. When there are many, those that were not used lately go.
 template <class Value>
@@ -340,11 +341,13 @@ class QtText : public Faces {
     }
 
    private:
-    // A word takes the blanks after it along; a hyphen between letters ends one too.
+    // A word takes the blanks after it along; a hyphen between letters ends one too. What is longer than any
+    // line is shaped in parts: Qt takes four times as long for twice the letters.
     static std::size_t word_end(std::string_view text, std::size_t at) {
       std::size_t end = at;
       while (end < text.size() && text[end] != ' ' && text[end] != '\t' && text[end] != '\n') {
         end++;
+        if (end - at >= longest_word && (static_cast<unsigned char>(text[end - 1]) & 0x80) == 0) return end;
         if (text[end - 1] == '-' && end - at > 1 && end < text.size() &&
             std::isalpha(static_cast<unsigned char>(text[end])))
           return end;
@@ -406,7 +409,7 @@ class QtText : public Faces {
         }
         if (cut > 0) {
           const Font& font = run < runs_.size() && runs_[run].font ? *runs_[run].font : font_;
-          add(*system_.shape_with_qt(text.substr(at, cut), font, {}, -1).front(), run, at - from);
+          add(*system_.word(text.substr(at, cut), font), run, at - from);
         }
         return at + cut;
       }
