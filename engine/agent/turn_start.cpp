@@ -9,6 +9,7 @@
 #include "engine/agent/model/provider_memory.h"
 #include "engine/agent/prompt_checks.h"
 #include "engine/agent/tool_history.h"
+#include "engine/agent/tool_images.h"
 #include "engine/agent/turn_driver.h"
 #include "engine/base/clock.h"
 #include "engine/base/digest.h"
@@ -16,10 +17,8 @@
 #include "engine/base/text.h"
 #include "engine/compaction/request_history.h"
 #include "engine/config/value_words.h"
-#include "engine/conversation/image_blocks.h"
 #include "engine/conversation/prompt_tags.h"
 #include "engine/providers/model_ids.h"
-#include "engine/tools/result_handles.h"
 
 namespace tarv {
 namespace {
@@ -175,7 +174,7 @@ class TurnStart {
       prompt.text = resumeNote::unfinished;  // by which the history knows a resumed turn
     }
     history::appendFrameMessages(turn_.messages, history, request_.resume);
-    loadToolImages();
+    turn::loadToolImages(turn_);
     const bool images =
         !prompt.images.empty() ||
         !std::ranges::all_of(turn_.messages, &std::vector<ImageEntry>::empty, &ModelMessage::images);
@@ -198,34 +197,6 @@ class TurnStart {
     if (request_.restarted && remembersShells(request_.history))
       turn::addNote(turn_, {.text = std::string(restartNotice)});
     return {};
-  }
-
-  // A session that was opened again has the images of its tool results only in its files.
-  void loadToolImages() {
-    if (turn_.capabilities.images == ImageSupport::nonNative) return;
-    for (std::size_t at = 0; at < turn_.messages.size(); ++at) {
-      if (turn_.messages[at].imageHandle.empty() || !turn_.messages[at].resultImages.empty()) continue;
-      ModelMessage message = turn_.messages[at];
-      auto images = storedImages(message.imageHandle);
-      if (images) {
-        message.resultImages = std::move(*images);
-        message.hasToolResult = true;
-      } else {
-        message.text.insert(
-            0, turn_.host.readResult
-                   ? fmt::format("[Stored tool image unavailable: {}]\n", errorName(images.error()))
-                   : "[Stored tool image is unavailable in this session.]\n");
-      }
-      turn_.messages.replace(at, std::move(message));
-    }
-  }
-
-  Result<std::vector<ToolImage>> storedImages(std::string_view handle) const {
-    const auto wanted = resultHandles::parse(handle);
-    if (!wanted || !turn_.host.readResult) return fail(Error::ResultHandleNotFound);
-    const json::Value blocks = TRY(json::parse(TRY(turn_.host.readResult(wanted->name))));
-    if (!blocks.array()) return fail(Error::InvalidImage);
-    return images::collectBlocks(*blocks.array());
   }
 
   // The surroundings stand above the standing instructions, as they were when the session began.
@@ -254,18 +225,6 @@ std::uint64_t turnInputLimit() {
   return settings::parseWholeNumber(text.substr(text.starts_with('+') ? 1 : 0)).value_or(0);
 }
 
-bool holdsImages(std::span<const ConversationFrame> history) {
-  return std::ranges::any_of(history, [](const ConversationFrame& frame) {
-    const UserInput* user = inputOf(frame);
-    const TurnRecord* turn = recordOf(frame);
-    return (user && !user->images.empty()) ||
-           (turn && std::ranges::any_of(turn->steps, [](const ModelStep& step) {
-              return std::ranges::any_of(step.results,
-                                         [](const ToolResult& result) { return !result.images.empty(); });
-            }));
-  });
-}
-
 // The first answer is worth no wait for the provider's list of models, unless the run asks for something that
 // only the list can confirm.
 ModelCapabilities capabilitiesOf(const TurnHost& host, const TurnOptions& options,
@@ -278,7 +237,7 @@ ModelCapabilities capabilitiesOf(const TurnHost& host, const TurnOptions& option
   const bool speedKnown =
       (!options.fast || known.supports.fast) && (!options.ultrafast || known.supports.ultrafast);
   const bool imagesKnown = known.images != ImageSupport::unknown ||
-                           (request.prompt.images.empty() && !holdsImages(request.history));
+                           (request.prompt.images.empty() && !history::holdsImages(request.history));
   if (effortKnown && speedKnown && imagesKnown) return known;
   return host.modelInfo(options.model.model, true).value_or(known);
 }

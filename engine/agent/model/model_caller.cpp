@@ -25,9 +25,10 @@ std::string_view instructionAfter(const std::vector<BegunCall>& begun) {
   return searches ? searchCutOff : callCutOff;
 }
 
-bool isRenewable(std::optional<CredentialKind> kind) {
-  return kind == CredentialKind::tarvLogin || kind == CredentialKind::chatgptSubscription ||
-         kind == CredentialKind::grokSubscription || kind == CredentialKind::googleSubscription;
+// Others than these are renewed by their own provider, or by nobody.
+bool isRenewable(CredentialKind kind) {
+  return kind == CredentialKind::tarvLogin || kind == CredentialKind::storedKey ||
+         kind == CredentialKind::configured || kind == CredentialKind::googleSubscription;
 }
 
 }  // namespace
