@@ -11,20 +11,12 @@ namespace tarv::ui {
 
 namespace {
 
-constexpr std::uint64_t most_file_bytes = 256 << 20;
-constexpr std::int64_t large_pixels = 8 << 20;
+constexpr std::size_t most_file_bytes = 256 << 20;
+constexpr std::int64_t large_pixels = 24 << 20;
 constexpr float most_svg_side = 3000;
 
 // Qt knows more formats, and also opens SVG; those readers take no limits.
 constexpr std::array formats = {"png", "jpeg", "webp", "gif", "bmp", "ico"};
-
-// Never a pipe or a device, which might keep us waiting.
-bool open(QFile& file, const std::string& path) {
-  const auto info = fs::statTarget(fs::here, path);
-  if (!info || !info->isFile() || info->size > most_file_bytes) return false;
-  file.setFileName(QString::fromStdString(path));
-  return file.open(QIODevice::ReadOnly);
-}
 
 // The size as it is stored: a photo may be turned by a quarter.
 std::optional<PixelSize> stored_size(QImageReader& reader, const ImageLimits& limits) {
@@ -56,17 +48,13 @@ PixelSize turned(PixelSize size, bool by_a_quarter) {
   return by_a_quarter ? PixelSize{size.height, size.width} : size;
 }
 
-Picture to_picture(QImage image, PixelSize size) {
-  if (image.isNull()) return nullptr;
-  image.convertTo(QImage::Format_ARGB32_Premultiplied);
-  return std::make_shared<RenderImage>(
-      resized({reinterpret_cast<const std::uint32_t*>(image.constBits()), image.width(), image.height()},
-              size.width, size.height));
-}
-
-Picture to_picture(QImage image) {
-  const PixelSize size{image.width(), image.height()};
-  return to_picture(std::move(image), size);
+// A small JPEG can ask for thousands of passes over all of its pixels; honest ones have about ten.
+bool has_many_passes(std::string_view bytes) {
+  int passes = 0;
+  for (std::size_t at = 0; (at = bytes.find("\xFF\xDA", at)) != bytes.npos; at += 2) {
+    if (++passes > 200) return true;
+  }
+  return false;
 }
 
 // What the drawing program says, in the words that users read.
@@ -86,40 +74,24 @@ std::string svg_fault(std::string_view said) {
 
 class QtImages : public ImageReader {
  public:
+  QtImages() { QImageReader::setAllocationLimit(ImageLimits().bytes >> 20); }  // MiB
+
   std::optional<PixelSize> size(const std::string& path) override {
-    QFile file;
-    if (!open(file, path)) return std::nullopt;
+    const auto info = fs::statTarget(fs::here, path);
+    if (!info || !info->isFile()) return std::nullopt;  // a pipe might keep us waiting
+    QFile file(QString::fromStdString(path));
+    if (!file.open(QIODevice::ReadOnly)) return std::nullopt;
     QImageReader reader(&file);
     const auto size = stored_size(reader, {});
     return size ? std::optional(turned(*size, is_turned(reader))) : std::nullopt;
   }
 
   Picture read(const std::string& path, Size box, Fit fit) override {
-    QFile file;
-    if (!open(file, path)) return nullptr;
-    QImageReader reader(&file);
-    const auto stored = stored_size(reader, {});
-    if (!stored) return nullptr;
-    const bool quarter = is_turned(reader);
-    const PixelSize whole = turned(*stored, quarter);
-    PixelSize size = fitted(whole, box, fit);
-    size = {std::min(size.width, whole.width), std::min(size.height, whole.height)};
-    // A JPEG can be read at a half, a quarter or an eighth of its size, in much less time and memory.
-    int part = reader.format() == "jpeg" ? 8 : 1;
-    while (part > 1 && (whole.width / part < size.width || whole.height / part < size.height)) part /= 2;
-    if (part > 1) reader.setScaledSize({stored->width / part, stored->height / part});
-    // Large ones one after the other: together they would take too much memory.
-    std::unique_lock lock(large_, std::defer_lock);
-    if (std::int64_t{whole.width} * whole.height / part / part > large_pixels) lock.lock();
-    return to_picture(reader.read(), size);
+    const auto bytes = fs::readFile(fs::here, path, {.limit = most_file_bytes});
+    return bytes ? load(*bytes, {}, [&](PixelSize whole) { return fitted(whole, box, fit); }) : nullptr;
   }
-
   Picture decode(std::string_view bytes, const ImageLimits& limits) override {
-    QByteArray data = QByteArray::fromRawData(bytes.data(), static_cast<qsizetype>(bytes.size()));
-    QBuffer buffer(&data);
-    buffer.open(QIODevice::ReadOnly);
-    QImageReader reader(&buffer);
-    return stored_size(reader, limits) ? to_picture(reader.read()) : nullptr;
+    return load(bytes, limits, [](PixelSize whole) { return whole; });
   }
 
   // In a process of its own: a drawing that never ends is ended, and no fault reaches this one.
@@ -134,7 +106,7 @@ class QtImages : public ImageReader {
     options.inputText = text;
     options.outputLimit = 64 << 20;
     options.errorLimit = 64 << 10;
-    options.timeoutMs = 10'000;
+    options.timeoutMs = 5'000;
     const auto drawn = process::run(options);
     if (!drawn && drawn.error() == Error::FileNotFound)
       return std::unexpected("the program rsvg-convert is missing (package librsvg2-bin)");
@@ -146,6 +118,35 @@ class QtImages : public ImageReader {
   }
 
  private:
+  template <class Wanted>
+  Picture load(std::string_view bytes, const ImageLimits& limits, Wanted wanted) {
+    QByteArray data = QByteArray::fromRawData(bytes.data(), static_cast<qsizetype>(bytes.size()));
+    QBuffer buffer(&data);
+    buffer.open(QIODevice::ReadOnly);
+    QImageReader reader(&buffer);
+    const auto stored = stored_size(reader, limits);
+    if (!stored) return nullptr;
+    const PixelSize whole = turned(*stored, is_turned(reader));
+    PixelSize size = wanted(whole);
+    size = {std::min(size.width, whole.width), std::min(size.height, whole.height)};
+    if (reader.format() == "jpeg") {
+      if (has_many_passes(bytes)) return nullptr;
+      // It can be read at a half, a quarter or an eighth of its size, in much less time and memory.
+      int part = 8;
+      while (part > 1 && (whole.width / part < size.width || whole.height / part < size.height)) part /= 2;
+      if (part > 1) reader.setScaledSize({stored->width / part, stored->height / part});
+    }
+    // Large ones one after the other: together they would take too much memory.
+    std::unique_lock lock(large_, std::defer_lock);
+    if (std::int64_t{whole.width} * whole.height > large_pixels) lock.lock();
+    QImage image = reader.read();
+    if (image.isNull()) return nullptr;
+    image.convertTo(QImage::Format_ARGB32_Premultiplied);
+    const PixelView pixels(reinterpret_cast<const std::uint32_t*>(image.constBits()), image.width(),
+                           image.height());
+    return std::make_shared<RenderImage>(resized(pixels, size.width, size.height));
+  }
+
   std::mutex large_;
 };
 

@@ -90,6 +90,15 @@ TEST_F(QtImagesTest, OnlyPicturesWithinTheLimitsAreRead) {
   EXPECT_FALSE(reader->decode(encoded("png"), {.bytes = 40 * 20 * 4 - 1}));
 }
 
+TEST_F(QtImagesTest, AJpegOfThousandsOfPassesIsRefused) {
+  const std::string good = encoded("jpeg");
+  const std::size_t pass = good.find("\xFF\xDA");
+  std::string many = good.substr(0, good.size() - 2);
+  for (int i = 0; i < 3000; i++) many += good.substr(pass, good.size() - 2 - pass);
+  EXPECT_TRUE(reader->decode(good));
+  EXPECT_FALSE(reader->decode(many + "\xFF\xD9"));
+}
+
 TEST_F(QtImagesTest, DamagedFilesHarmNobody) {
   for (const char* format : {"png", "jpeg", "webp", "bmp", "ico"}) {
     const std::string whole = encoded(format);
