@@ -86,6 +86,9 @@ void AskSession::fill(TurnHost& host) {
     };
   };
   host.commitTurn = recorded([session](const ConversationFrame& turn) { return session->commitTurn(turn); });
+  host.saveToolResult = recorded([session](const ToolResult& result) {
+    (void)session->saveToolResult(result);  // after an error the next step's record fails, too
+  });
   host.saveCallStatus =
       recorded([session](const StatusRecord& status) { return session->saveCallStatus(status); });
   host.recordRecovery =

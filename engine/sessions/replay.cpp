@@ -161,7 +161,7 @@ Result<> Replay::takeConversationItem(const Item& item) {
   }
   if (type == "interruption") {
     items::EndItem end = TRY(items::readInterruption(fields_, assembler_.interruption()));
-    InterruptedTurn turn = TRY(assembler_.interrupt(std::move(end)));
+    InterruptedTurn turn = TRY(assembler_.interrupt(std::move(end), true));
     ended_ = true;
     return complete(std::move(turn), false);
   }
@@ -275,7 +275,7 @@ Result<> Replay::interrupted(const TurnInterrupted& record) {
   running_.clear();
   assembler_.interruption().failed =
       record.reason == InterruptReason::failed || record.reason == InterruptReason::crash;
-  InterruptedTurn turn = TRY(assembler_.interrupt({}));
+  InterruptedTurn turn = TRY(assembler_.interrupt({}, false));
   return complete(std::move(turn), resumable);
 }
 

@@ -61,6 +61,8 @@ class Session {
   // to call. A last step whose calls have no results yet is running: should the engine stop now, its calls
   // will be told as partly run.
   Result<> saveStep(const RecoveryCheckpoint& turn);
+  // One result of the running step, while others of its calls still run: a crash will not take it along.
+  Result<> saveToolResult(const ToolResult& result);
 
   // Has a new session's folder survive a power failure. Worth calling while nothing waits for it; else the
   // turn's end does.
@@ -116,6 +118,14 @@ class Session {
   using Records = std::vector<LogRecord>;
   using Lock = std::unique_lock<std::timed_mutex>;
 
+  // As far as it is in the log.
+  struct OpenTurn {
+    RecordedTurn recorded;
+    std::size_t captures = 0;
+    bool closing = false;
+    bool cancelMarked = false;
+  };
+
   explicit Session(std::unique_ptr<SessionJournal> journal);
 
   Result<> openTurn();
@@ -124,13 +134,14 @@ class Session {
   Result<Records> namesToRecord();
   Result<> restartTurn();
   Result<> saveOutputs(const TurnRecord& turn);
+  Result<> saveOutput(const ToolResult& result);
   Result<> set(SetKey key, std::string value);
   Result<std::string> storeBlob(std::string_view bytes);
   void forgetTurn();
 
   const std::unique_ptr<SessionJournal> journal_;
   mutable std::timed_mutex mutex_;
-  std::optional<RecordedTurn> turn_;       // the open one, as far as it is in the log
+  std::optional<OpenTurn> turn_;
   std::vector<std::string> pendingBlobs_;  // stored, but no record refers to them yet
   std::vector<std::string> captures_;
   std::map<std::string, std::string> saved_;  // name to blob

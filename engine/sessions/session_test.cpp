@@ -49,6 +49,15 @@ class SessionTest : public StoreTest {
     EXPECT_TRUE(loaded) << errorName(loaded ? Error::None : loaded.error());
     return loaded ? loaded->history : std::vector<ConversationFrame>();
   }
+  // The engine dies; the session is opened again.
+  std::vector<ConversationFrame> crash(std::unique_ptr<Session>& session) {
+    std::string log = session->id() + "/log.jsonl";
+    write("copy.jsonl", read(log));
+    EXPECT_TRUE(session->close());
+    write(log, read("copy.jsonl"));
+    session = std::move(*Session::open(store_, session->id(), {}));
+    return session->load()->history;
+  }
   std::vector<std::string> kinds(const std::string& id) {
     std::vector<std::string> kinds;
     std::istringstream text(read(id + "/log.jsonl"));
@@ -218,16 +227,10 @@ TEST_F(SessionTest, WritesATurnAgainWhenItWasChanged) {
 // The engine dies while a command runs.
 TEST_F(SessionTest, TellsWhatACrashCutOff) {
   auto session = create();
-  std::string id = session->id();
   ASSERT_TRUE(session->commitTurn(AnsweredTurn{.user = {.text = "one"}, .assistant = "1"}));
   TurnRecord running{.steps = {{.assistant = "I run it.", .calls = {call("c1")}}}};
   ASSERT_TRUE(session->saveStep({.user = {.text = "two"}, .turn = running}));
-  write("copy.jsonl", read(id + "/log.jsonl"));
-  ASSERT_TRUE(session->close());
-  write(id + "/log.jsonl", read("copy.jsonl"));
-
-  session = std::move(*Session::open(store_, id, {}));
-  auto history = session->load()->history;
+  auto history = crash(session);
   ASSERT_THAT(history, SizeIs(2));
   const auto& cut = std::get<InterruptedTurn>(history[1]);
   EXPECT_EQ(cut.user.text, "two");
@@ -243,6 +246,78 @@ TEST_F(SessionTest, TellsWhatACrashCutOff) {
   history = session->load()->history;
   ASSERT_THAT(history, SizeIs(2));
   EXPECT_EQ(std::get<AnsweredTurn>(history[1]).assistant, "2");
+}
+
+// Three calls of one answer, of which the first has ended.
+class RunningCallsTest : public SessionTest {
+ protected:
+  RunningCallsTest() {
+    record_.user.text = "Do all of it";
+    record_.turn.steps = {{.assistant = "I do.",
+                           .calls = {call("c1"), call("c2"), call("c3")},
+                           .replay = ProviderReplay{{{}, "model-a"}, "[1]"}}};
+    EXPECT_TRUE(session_->saveStep(record_));
+    EXPECT_TRUE(session_->saveToolResult(first_));
+  }
+  ModelStep& step() { return record_.turn.steps[0]; }
+  // What is left of the step when the user cancels it.
+  InterruptedTurn cancelled() {
+    std::erase_if(step().calls, [](const ToolCall& call) { return call.id != "c1"; });
+    step().results = {first_};
+    step().replay.reset();
+    return {.user = record_.user, .call = call("c2"), .turn = record_.turn};
+  }
+  // What is read back, which names the saved outputs.
+  ConversationFrame asSaved(InterruptedTurn turn) {
+    turn.turn.steps[0].results[0] = saved(first_);
+    return turn;
+  }
+
+  std::unique_ptr<Session> session_ = create();
+  RecoveryCheckpoint record_;
+  ToolResult first_ = result(call("c1"), "made");
+};
+
+TEST_F(RunningCallsTest, ACrashLosesNoResultThatWasReached) {
+  auto history = crash(session_);
+  ASSERT_THAT(history, SizeIs(1));
+  const ModelStep& kept = recordOf(history[0])->steps.at(0);
+  EXPECT_EQ(kept.assistant, "I do.");
+  ASSERT_THAT(kept.results, SizeIs(3));
+  EXPECT_EQ(kept.results[0], saved(first_));
+  EXPECT_EQ(kept.results[1].output, resumeNote::partlyRun);
+  EXPECT_EQ(kept.results[2].output, resumeNote::partlyRun);
+}
+
+TEST_F(RunningCallsTest, EachResultIsWrittenOnce) {
+  step().results = {first_, result(call("c2"), "2"), result(call("c3"), "3")};
+  ASSERT_TRUE(session_->saveToolResult(step().results[1]));
+  ASSERT_TRUE(session_->saveStep(record_));
+  AnsweredTurn turn{.user = record_.user, .assistant = "Done.", .turn = record_.turn};
+  ASSERT_TRUE(session_->commitTurn(turn));
+  ASSERT_TRUE(session_->close());
+  auto written = kinds(session_->id());
+  EXPECT_EQ(std::ranges::count(written, "tool_call"), 3);
+  EXPECT_EQ(std::ranges::count(written, "tool_result"), 3);
+  for (ToolResult& result : turn.turn.steps[0].results) result = saved(result);
+  EXPECT_THAT(reopened(session_->id()), ElementsAre(ConversationFrame(turn)));
+}
+
+TEST_F(RunningCallsTest, ACancelKeepsWhatWasCutOff) {
+  InterruptedTurn turn = cancelled();
+  ASSERT_TRUE(session_->commitTurn(turn));
+  ASSERT_TRUE(session_->close());
+  EXPECT_EQ(std::ranges::count(kinds(session_->id()), "superseded"), 0);
+  EXPECT_THAT(reopened(session_->id()), ElementsAre(asSaved(turn)));
+}
+
+TEST_F(RunningCallsTest, WhatTheLogCannotHoldBehindOpenCallsIsWrittenAnew) {
+  InterruptedTurn turn = cancelled();
+  turn.turn.contextNotes = {{.text = "rules changed", .afterSteps = 1}};
+  ASSERT_TRUE(session_->commitTurn(turn));
+  ASSERT_TRUE(session_->close());
+  EXPECT_EQ(std::ranges::count(kinds(session_->id()), "superseded"), 1);
+  EXPECT_THAT(reopened(session_->id()), ElementsAre(asSaved(turn)));
 }
 
 TEST_F(SessionTest, KeepsWhatStandsBesideTheConversation) {

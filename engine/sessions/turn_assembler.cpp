@@ -167,15 +167,22 @@ Result<AnsweredTurn> TurnAssembler::finish(items::EndItem end) {
   return answered;
 }
 
-Result<InterruptedTurn> TurnAssembler::interrupt(items::EndItem end) {
+Result<InterruptedTurn> TurnAssembler::interrupt(items::EndItem end, bool told) {
   TRY(accept(open_));
+  auto answered = [&](const ToolCall& call) {
+    return std::ranges::find(results_, call.id, &ToolResult::callId) != results_.end();
+  };
   if (calls_.size() == 1 && results_.empty()) {
     interruption_.call = std::move(calls_[0]);
     if (!interruption_.assistant && reply_ && !reply_->empty()) interruption_.assistant = std::move(reply_);
+  } else if (!calls_.empty() && told && !results_.empty()) {
+    if (!interruption_.failed) interruption_.call = *std::ranges::find_if_not(calls_, answered);
+    std::erase_if(calls_, std::not_fn(answered));
+    replay_.reset();
+    closeStep();
   } else if (!calls_.empty()) {
     for (const ToolCall& call : calls_)
-      if (std::ranges::find(results_, call.id, &ToolResult::callId) == results_.end())
-        results_.push_back(partlyRunResult(call));
+      if (!answered(call)) results_.push_back(partlyRunResult(call));
     closeStep();
   } else {
     dropOrCloseReply();

@@ -36,8 +36,9 @@ class TurnAssembler {
   void addPartlyRun(std::vector<ToolCall> calls, std::optional<std::string> text);
 
   Result<AnsweredTurn> finish(items::EndItem end);
-  // `interruption()` holds how it ended.
-  Result<InterruptedTurn> interrupt(items::EndItem end);
+  // `interruption()` holds how it ended. Of calls without a result, `told` says that the agent lived to see
+  // the end: the first was cut off and the others never ran. Else any of them may have run.
+  Result<InterruptedTurn> interrupt(items::EndItem end, bool told);
   void reset() { *this = TurnAssembler(); }
 
  private:

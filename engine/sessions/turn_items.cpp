@@ -177,53 +177,6 @@ void addCall(Records& to, const ToolCall& call, std::string_view type = "tool_ca
   body.member("provenance", call.providerExecuted ? "provider_executed" : "tarv_local").addTo(to, type);
 }
 
-void addResult(Records& to, const ToolResult& result) {
-  // What was not saved before is saved by the session, under the name that its content gives.
-  bool saved = !result.outputHandle.empty();
-  std::string handle = saved ? result.outputHandle : resultFileName(result.output);
-  std::string images = result.imageHandle;
-  if (images.empty() && !result.images.empty())
-    images = "image-" + resultFileName(imageBlocks(result.images));
-  auto preview = result.preview ? result.preview : std::optional(outputPreview(result.output));
-  Body body;
-  body.member("call_id", result.callId).member("tool_name", result.toolName);
-  body.member("status", result.failed ? "failure" : "success").member("artifact_ref", handle);
-  body.textOrNull("tool_image_handle", images);
-  body.member("output_bytes", result.outputBytes)
-      .member("stored_bytes", saved ? result.storedBytes : std::uint64_t{result.output.size()});
-  body.member("completeness", result.truncated ? "partial" : "complete").member("preview", preview);
-  body.member("provider_native", result.providerNative);
-  if (result.reviewFeedback) body.member("review_feedback", true);
-  body.member("created_at_ms", result.createdAtMs);
-  body.list("permission_feedback", result.permissionFeedback,
-            [&](const std::string& text) { body.writer().value(text); });
-  body.value("committed_file_presentation", static_cast<bool>(result.file),
-             [&](JsonWriter& writer) { writeFile(writer, *result.file); });
-  bool replayed = result.replay && !result.replay->handle.empty();
-  body.textOrNull("command_replay_ref", replayed ? result.replay->handle : "");
-  body.member("command_replay_bytes", replayed ? std::optional(result.replay->framedBytes) : std::nullopt);
-  body.value("command_process_presentation", result.process.has_value(),
-             [&](JsonWriter& writer) { writeProcess(writer, *result.process); });
-  body.value("terminal_action_presentation", result.terminal.has_value(),
-             [&](JsonWriter& writer) { writeTerminal(writer, *result.terminal); });
-  body.addTo(to, "tool_result");
-
-  // What concerns only people stands beside the result.
-  if (result.subagentStarted) Body().member("call_id", result.callId).addTo(to, "subagent_started");
-  if (result.opened)
-    Body()
-        .member("call_id", result.callId)
-        .member("kind", nameOf(openedRecordNames, result.opened->kind))
-        .member("target", result.opened->target)
-        .addTo(to, "opened_record");
-  if (result.displayOutput && !result.displayOutput->empty() && *result.displayOutput != result.output &&
-      utf8::isValid(*result.displayOutput))
-    Body()
-        .member("call_id", result.callId)
-        .member("display_output", *result.displayOutput)
-        .addTo(to, "tool_display_output");
-}
-
 void writeImage(JsonWriter& writer, const ImageEntry& image) {
   auto textOrNull = [&](std::string_view name, std::string_view text) {
     writer.key(name);
@@ -328,6 +281,53 @@ void addStep(Records& to, const ModelStep& step) {
   for (const ToolResult& result : step.results) addResult(to, result);
 }
 
+void addResult(Records& to, const ToolResult& result) {
+  // What was not saved before is saved by the session, under the name that its content gives.
+  bool saved = !result.outputHandle.empty();
+  std::string handle = saved ? result.outputHandle : resultFileName(result.output);
+  std::string images = result.imageHandle;
+  if (images.empty() && !result.images.empty())
+    images = "image-" + resultFileName(imageBlocks(result.images));
+  auto preview = result.preview ? result.preview : std::optional(outputPreview(result.output));
+  Body body;
+  body.member("call_id", result.callId).member("tool_name", result.toolName);
+  body.member("status", result.failed ? "failure" : "success").member("artifact_ref", handle);
+  body.textOrNull("tool_image_handle", images);
+  body.member("output_bytes", result.outputBytes)
+      .member("stored_bytes", saved ? result.storedBytes : std::uint64_t{result.output.size()});
+  body.member("completeness", result.truncated ? "partial" : "complete").member("preview", preview);
+  body.member("provider_native", result.providerNative);
+  if (result.reviewFeedback) body.member("review_feedback", true);
+  body.member("created_at_ms", result.createdAtMs);
+  body.list("permission_feedback", result.permissionFeedback,
+            [&](const std::string& text) { body.writer().value(text); });
+  body.value("committed_file_presentation", static_cast<bool>(result.file),
+             [&](JsonWriter& writer) { writeFile(writer, *result.file); });
+  bool replayed = result.replay && !result.replay->handle.empty();
+  body.textOrNull("command_replay_ref", replayed ? result.replay->handle : "");
+  body.member("command_replay_bytes", replayed ? std::optional(result.replay->framedBytes) : std::nullopt);
+  body.value("command_process_presentation", result.process.has_value(),
+             [&](JsonWriter& writer) { writeProcess(writer, *result.process); });
+  body.value("terminal_action_presentation", result.terminal.has_value(),
+             [&](JsonWriter& writer) { writeTerminal(writer, *result.terminal); });
+  body.addTo(to, "tool_result");
+
+  // What concerns only people stands beside the result.
+  if (result.subagentStarted) Body().member("call_id", result.callId).addTo(to, "subagent_started");
+  if (result.opened)
+    Body()
+        .member("call_id", result.callId)
+        .member("kind", nameOf(openedRecordNames, result.opened->kind))
+        .member("target", result.opened->target)
+        .addTo(to, "opened_record");
+  if (result.displayOutput && !result.displayOutput->empty() && *result.displayOutput != result.output &&
+      utf8::isValid(*result.displayOutput))
+    Body()
+        .member("call_id", result.callId)
+        .member("display_output", *result.displayOutput)
+        .addTo(to, "tool_display_output");
+}
+
 void addSteering(Records& to, const SteeringEntry& entry) {
   if (entry.assistantPrefix) addAssistant(to, *entry.assistantPrefix, {}, false);
   Body().member("text", entry.text).addTo(to, "steering");
@@ -380,8 +380,8 @@ void addEnd(Records& to, const AnsweredTurn& turn) {
   body.addTo(to, "turn_end");
 }
 
-void addEnd(Records& to, const InterruptedTurn& turn) {
-  if (turn.call) addCall(to, *turn.call);
+void addEnd(Records& to, const InterruptedTurn& turn, bool callTold) {
+  if (turn.call && !callTold) addCall(to, *turn.call);
   if (turn.command && !turn.command->callId.empty())
     Body().member("call_id", turn.command->callId).addTo(to, "cancelled_command");
   if (turn.wait)

@@ -15,11 +15,13 @@ using Records = std::vector<LogRecord>;
 void addInput(Records& to, const UserInput& input);
 void addBeginning(Records& to, const TurnRecord& turn);  // effort, runtime context, toolbox
 void addStep(Records& to, const ModelStep& step);        // finished: each of its calls has a result
+void addResult(Records& to, const ToolResult& result);   // of one of a step's calls
 void addSteering(Records& to, const SteeringEntry& entry);
 void addNote(Records& to, const ContextNote& note);
 void addModelCall(Records& to, const ModelCallRecord& call);
 void addEnd(Records& to, const AnsweredTurn& turn);
-void addEnd(Records& to, const InterruptedTurn& turn);
+// `callTold`: the log has the call that was open already.
+void addEnd(Records& to, const InterruptedTurn& turn, bool callTold = false);
 
 // A call that is about to run, so that a crash leaves a trace of it, and the answer as far as it had come.
 void addRunning(Records& to, const ToolCall& call);

@@ -156,6 +156,7 @@ Result<> ToolRunner::keep(const PlannedCall& call, CallOutcome outcome, ToolRoun
   if (run.wholeFileRead) round.wholeReads.push_back(call.call.id);
   if (!run.modelNote.empty()) round.notes.push_back({.text = std::move(run.modelNote)});
   tellEnd(call, outcome, result.displayOutput ? *result.displayOutput : result.output);
+  if (host.saveToolResult && !round.error && ended_ < calls_.size()) host.saveToolResult(result);
   round.results.push_back(std::move(result));
   return outcome.fatal ? fail(*outcome.fatal) : Result<>();
 }

@@ -114,6 +114,7 @@ struct TurnHost {
   // The session's record. An error of commitTurn or saveStep ends the turn.
   std::function<Result<>(const ConversationFrame&)> commitTurn;
   std::function<Result<>(const RecoveryCheckpoint&)> saveStep;  // before tools run and after each step
+  std::function<void(const ToolResult&)> saveToolResult;        // while other calls of its step still run
   std::function<Result<>(const StatusRecord&)> saveCallStatus;  // retries go on after a restart
   std::function<Result<>(const ModelRecovery&)> recordRecovery;
   std::function<Result<>(UserInput&)> storeImages;  // fills in where each image went

@@ -1,0 +1,98 @@
+// Texts that a session keeps to be read again by name.
+#include <fmt/format.h>
+
+#include "engine/base/home.h"
+#include "engine/base/json.h"
+#include "engine/sessions/blobs.h"
+#include "engine/sessions/saved_result.h"
+#include "engine/sessions/session.h"
+
+namespace tarv::sessions {
+namespace {
+
+Error blobFailure(Error error) {
+  switch (error) {
+    case Error::TooLarge:
+      return Error::BlobTooLarge;
+    case Error::SessionClosed:
+      return Error::BlobStoreClosed;
+    case Error::NotFound:
+    case Error::InvalidArgument:
+      return Error::BlobNotFound;
+    case Error::Corrupt:
+      return Error::BlobDamaged;
+    case Error::Io:
+    case Error::InvalidTransition:
+      return Error::BlobStoreFailed;
+    default:
+      return error;
+  }
+}
+
+}  // namespace
+
+Result<std::string> Session::saveResult(std::string_view text) {
+  Lock lock(mutex_);
+  auto blob = storeBlob(text);
+  if (!blob) return fail(blobFailure(blob.error()));
+  return fmt::format("result-{}.txt", *blob);
+}
+
+Result<> Session::saveNamed(const std::string& name, std::string_view text) {
+  Lock lock(mutex_);
+  auto blob = storeBlob(text);
+  if (!blob) return fail(blobFailure(blob.error()));
+  saved_[name] = *blob;
+  savedDue_.push_back(std::move(*blob));
+  return {};
+}
+
+// Which blob each saved name stands for. The map is a blob itself; the records refer to all blobs that are
+// new.
+Result<Session::Records> Session::namesToRecord() {
+  Records records;
+  if (savedDue_.empty()) return records;
+  std::string map;
+  json::JsonWriter writer(map);
+  writer.beginObject();
+  for (const auto& [name, blob] : saved_) writer.member(name, blob);
+  writer.endObject();
+  std::string mapBlob = TRY(journal_->storeBlob(map, true));
+  std::vector<std::string> ids = savedDue_;
+  ids.push_back(mapBlob);
+  constexpr std::size_t mostIds = 4096;
+  for (std::size_t at = 0; at < ids.size(); at += mostIds)
+    records.push_back(
+        SetValue{.key = SetKey::compactionRecords,
+                 .value = fmt::format(R"({{"map":"{}"}})", mapBlob),
+                 .blobs = {ids.begin() + static_cast<std::ptrdiff_t>(at),
+                           ids.begin() + static_cast<std::ptrdiff_t>(std::min(at + mostIds, ids.size()))}});
+  return records;
+}
+
+Result<std::string> Session::readSaved(std::string_view name) const {
+  std::optional<std::string> blob = blobOfFile(name);
+  {
+    Lock lock(mutex_);
+    if (auto saved = saved_.find(std::string(name)); saved != saved_.end()) blob = saved->second;
+  }
+  if (!blob) return fail(Error::BlobNotFound);
+  auto source = journal_->source();
+  if (!source) return fail(blobFailure(source.error()));
+  auto text = blobs::read(source->blobs, *blob);
+  if (!text) return fail(blobFailure(text.error()));
+  return text;
+}
+
+std::vector<std::string> Session::savedNames() const {
+  Lock lock(mutex_);
+  std::vector<std::string> names;
+  for (const auto& [name, blob] : saved_) names.push_back(name);
+  return names;
+}
+
+std::string Session::toolFolder() const {
+  return resolveHomeFolder(journal_->store().userHome(), {"terminal", id()});
+}
+
+}  // namespace tarv::sessions

@@ -1,0 +1,257 @@
+// How a running turn gets into the session's log.
+#include <fmt/format.h>
+
+#include "engine/base/digest.h"
+#include "engine/base/paths.h"
+#include "engine/base/trace.h"
+#include "engine/sessions/blobs.h"
+#include "engine/sessions/line.h"
+#include "engine/sessions/saved_result.h"
+#include "engine/sessions/session.h"
+#include "engine/sessions/stored_values.h"
+#include "engine/sessions/title.h"
+#include "engine/sessions/turn_items.h"
+
+namespace tarv::sessions {
+namespace {
+
+constexpr auto lockLimit = std::chrono::seconds(1);
+
+}  // namespace
+
+Result<> Session::openTurn() {
+  if (turn_) return {};
+  return write({});
+}
+
+// Writes records of the turn, which opens it when none is open.
+Result<> Session::write(Records records, Records ending) {
+  Records batch = TRY(namesToRecord());
+  OpenTurn opened;
+  bool opens = !turn_;
+  if (opens) {
+    batch.push_back(TurnStarted{});
+    if (continues_)
+      batch.push_back(
+          Item{.type = "turn_continued",
+               .data = *continues_ == 0 ? "{}" : fmt::format(R"({{"crashes":{}}})", *continues_)});
+  }
+  OpenTurn& turn = opens ? opened : *turn_;
+  for (; turn.captures < captures_.size(); ++turn.captures)
+    records.push_back(Item{.type = "workspace_capture", .data = captures_[turn.captures]});
+
+  auto isLarge = [](const LogRecord& record) {
+    const auto* item = std::get_if<Item>(&record);
+    return item && item->data.size() > blobs::maxInlineBytes;
+  };
+  if (opens && std::ranges::any_of(records, isLarge)) {  // blobs need the session's folder
+    TRY(journal_->commit(std::move(batch)));
+    batch = {};
+    turn_.emplace();  // it is open, even when a blob can't be stored now
+    continues_.reset();
+  }
+  for (LogRecord& record : records) {
+    if (isLarge(record)) {
+      auto& item = std::get<Item>(record);
+      std::string blob = TRY(journal_->storeBlob(item.data, true));
+      item.blobs = {std::move(blob)};
+      item.data = blobs::reference(item.blobs[0]);
+    }
+    batch.push_back(std::move(record));
+  }
+  auto first =
+      std::ranges::find_if(batch, [](const LogRecord& r) { return std::holds_alternative<Item>(r); });
+  bool attached = first != batch.end();
+  if (attached)
+    for (const std::string& id : pendingBlobs_)
+      if (auto& ids = std::get<Item>(*first).blobs; std::ranges::find(ids, id) == ids.end())
+        ids.push_back(id);
+  if (ending.empty() && cancelled_ && !turn.cancelMarked) {
+    batch.push_back(TurnCancelling{});
+    turn.cancelMarked = true;
+  }
+  if (usageDue_) batch.push_back(SetValue{SetKey::usage, writeUsage(*usage_)});
+  std::ranges::move(ending, std::back_inserter(batch));
+  if (!batch.empty()) TRY(journal_->commit(std::move(batch)));
+  if (attached) pendingBlobs_.clear();
+  usageDue_ = false;
+  savedDue_.clear();
+  if (opens) {
+    turn_ = opened;
+    continues_.reset();
+  }
+  return {};
+}
+
+// What of the turn is not in the log yet; then how it ended.
+Result<> Session::writeNew(const UserInput& user, const TurnRecord& turn, Records end, Records marks) {
+  RecordedTurn next = turn_ ? turn_->recorded : RecordedTurn();
+  Records records = next.takeNew(user, turn);
+  std::ranges::move(end, std::back_inserter(records));
+  if (records.empty() && marks.empty() && turn_) return {};
+  TRY(write(std::move(records), std::move(marks)));
+  turn_->recorded = std::move(next);
+  return {};
+}
+
+// The turn as it stands in the log doesn't hold any more: readers leave it out, and it is written again.
+Result<> Session::restartTurn() {
+  log::trace("session", "event=turn_restarted session={}", id());
+  Records reset;
+  reset.push_back(Item{.type = "superseded", .data = "{}"});
+  reset.push_back(TurnInterrupted{.reason = InterruptReason::failed});
+  TRY(journal_->commit(std::move(reset)));
+  turn_.reset();
+  return {};
+}
+
+// Whole outputs and images of results that nobody has saved yet.
+Result<> Session::saveOutputs(const TurnRecord& turn) {
+  std::size_t finished = finishedSteps(turn);
+  std::size_t saved = turn_ ? turn_->recorded.resultsOfRunningStep() : 0;
+  for (std::size_t step = turn_ ? turn_->recorded.steps() : 0; step < finished; ++step)
+    for (const ToolResult& result : std::span(turn.steps[step].results).subspan(std::exchange(saved, 0)))
+      TRY(saveOutput(result));
+  return {};
+}
+
+Result<> Session::saveOutput(const ToolResult& result) {
+  if (result.outputHandle.empty()) TRY(storeBlob(result.output));
+  if (result.imageHandle.empty() && !result.images.empty()) TRY(storeBlob(imageBlocks(result.images)));
+  return {};
+}
+
+Result<std::string> Session::storeBlob(std::string_view bytes) {
+  if (!journal_->exists()) TRY(openTurn());
+  std::string blob = TRY(journal_->storeBlob(bytes, false));
+  if (std::ranges::find(pendingBlobs_, blob) == pendingBlobs_.end()) pendingBlobs_.push_back(blob);
+  return blob;
+}
+
+Result<> Session::saveStep(const RecoveryCheckpoint& checkpoint) {
+  Lock lock(mutex_);
+  if (turn_ && (turn_->recorded.steps() > finishedSteps(checkpoint.turn) ||
+                !turn_->recorded.runningStepFits(checkpoint.turn)))
+    TRY(restartTurn());
+  TRY(saveOutputs(checkpoint.turn));
+  return writeNew(checkpoint.user, checkpoint.turn);
+}
+
+Result<> Session::saveToolResult(const ToolResult& result) {
+  Lock lock(mutex_);
+  if (!turn_) return {};
+  TRY(saveOutput(result));
+  RecordedTurn next = turn_->recorded;
+  Records records = next.takeResult(result);
+  if (records.empty()) return {};
+  TRY(write(std::move(records)));
+  turn_->recorded = std::move(next);
+  return {};
+}
+
+Result<> Session::commitTurn(const ConversationFrame& frame, std::string_view language) {
+  if (std::holds_alternative<CompactedSummary>(frame)) return fail(Error::InvalidConversationFrame);
+  if (held_) return fail(Error::TurnEndHeld);
+  const UserInput& user = *inputOf(frame);
+  const TurnRecord& turn = *recordOf(frame);
+  Lock lock(mutex_);
+  const auto* interrupted = std::get_if<InterruptedTurn>(&frame);
+  if (turn_ && !(turn_->recorded.fits(user, turn) && turn_->recorded.runningStepFits(turn, interrupted)))
+    TRY(restartTurn());
+  TRY(saveOutputs(turn));
+
+  Records end;
+  Records marks;
+  if (const auto* answered = std::get_if<AnsweredTurn>(&frame)) {
+    items::addEnd(end, *answered);
+    marks.push_back(TurnCommitted{});
+  } else {
+    items::addEnd(end, *interrupted, turn_ && turn_->recorded.holdsCall(interrupted->call));
+    marks.push_back(
+        TurnInterrupted{.reason = interrupted->failed ? InterruptReason::failed : InterruptReason::cancel});
+  }
+  bool newLanguage = !language.empty() && language != language_;
+  if (newLanguage) marks.push_back(SetValue{SetKey::language, lineString(language)});
+  auto title = titled_ ? std::nullopt : displayTitle(user);
+  bool newTitle = title && title->title != untitled;
+  if (newTitle) marks.push_back(SetValue{SetKey::title, lineString(title->title)});
+  TRY(writeNew(user, turn, std::move(end), std::move(marks)));
+  if (newLanguage) language_ = language;
+  titled_ = titled_ || newTitle;
+  forgetTurn();
+  return {};
+}
+
+void Session::forgetTurn() {
+  turn_.reset();
+  captures_.clear();
+  cancelled_ = false;
+}
+
+Result<> Session::storeImages(UserInput& input) {
+  Lock lock(mutex_);
+  for (ImageEntry& image : input.images) {
+    if (!image.data || image.snapshotSha256.empty()) continue;
+    auto stored = digest::sha256Hex(*image.data) == image.snapshotSha256 ? storeBlob(*image.data)
+                                                                         : fail(Error::ImageDigestMismatch);
+    if (!stored) {
+      log::trace("session", "event=image_not_stored session={} image={} error={}", id(), image.id,
+                 errorName(stored.error()));
+      continue;
+    }
+    LogSource source = TRY(journal_->source());
+    image.blobPath = paths::join({source.blobPath, *stored});
+    image.data.reset();
+  }
+  return {};
+}
+
+Result<> Session::saveCallStatus(const StatusRecord& status) {
+  Lock lock(mutex_);
+  if (!turn_) return {};
+  Records records;
+  items::addRetries(records, status);
+  return write(std::move(records));
+}
+
+Result<> Session::recordRecovery(const ModelRecovery& recovery) {
+  Lock lock(mutex_);
+  if (!turn_) return fail(Error::NoOpenTurn);
+  Records records;
+  records.push_back(Item{.type = "model_recovery", .data = writeRecoveryState(recovery)});
+  return write(std::move(records));
+}
+
+void Session::addCapture(std::string capture) {
+  Lock lock(mutex_);
+  captures_.push_back(std::move(capture));
+}
+
+void Session::markCancelled() {
+  cancelled_ = true;
+  Lock lock(mutex_, lockLimit);
+  if (!lock || !turn_) {
+    // Without a turn there is nothing to cancel; a turn that is being written takes the mark along.
+    if (lock) cancelled_ = false;
+    return;
+  }
+  if (!turn_->cancelMarked)
+    if (auto marked = write({}); !marked)
+      log::trace("session", "event=cancel_mark_failed session={} error={}", id(), errorName(marked.error()));
+}
+
+void Session::holdTurnEnd() {
+  held_ = true;
+  Lock lock(mutex_, lockLimit);
+  if (!lock || !turn_ || turn_->closing || turn_->cancelMarked) return;
+  Records closing;
+  closing.push_back(Item{.type = "turn_closing", .data = "{}"});
+  turn_->closing = write(std::move(closing)).has_value();
+}
+
+void Session::continueInterrupted(unsigned crashes) {
+  Lock lock(mutex_);
+  continues_ = crashes;
+}
+
+}  // namespace tarv::sessions
