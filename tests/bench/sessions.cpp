@@ -104,11 +104,38 @@ void appendEvents(const std::shared_ptr<SessionStore>& store) {
   fmt::print("  from the 100,000th on  {:.1f} us (median {:.1f})\n", mean(late), 1000 * median(late));
 }
 
+// A step of ten calls: written at once when all have ended, or with each result as it comes.
+void saveResults(const std::shared_ptr<SessionStore>& store, bool each) {
+  auto session = std::move(Session::create(store, {.workspace = "/srv"}, {}).value());
+  std::vector<double> times;
+  for (int round = 0; round < 300; ++round) {
+    RecoveryCheckpoint turn{.user = {.text = "Read them."}};
+    ModelStep& step = turn.turn.steps.emplace_back();
+    std::vector<ToolResult> results;
+    for (int call = 0; call < 10; ++call) {
+      std::string id = fmt::format("call-{}-{}", round, call);
+      step.calls.push_back({.id = id, .name = "read_file", .arguments = R"({"path":"src/main.cpp"})"});
+      results.push_back({.callId = id, .toolName = "read_file", .output = id + std::string(1500, 'x')});
+    }
+    times.push_back(milliseconds([&] {
+      (void)session->saveStep(turn);
+      for (int call = 0; each && call < 9; ++call) (void)session->saveToolResult(results[call]);
+      step.results = results;
+      (void)session->saveStep(turn);
+    }));
+    (void)session->commitTurn(AnsweredTurn{.user = turn.user, .assistant = "Done.", .turn = turn.turn});
+  }
+  fmt::print("ten results, {}  {:.0f} us each\n", each ? "each at once" : "together    ",
+             100 * median(times));
+}
+
 }  // namespace
 
 int main() {
   TestFolder home;
   auto store = std::make_shared<SessionStore>(home.path());
   appendEvents(store);
+  saveResults(store, false);
+  saveResults(store, true);
   openLongSession(store);
 }
