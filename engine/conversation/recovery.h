@@ -72,8 +72,9 @@ using RetryStatusSnapshot = std::array<std::uint8_t, 32>;
 
 struct StatusRecord {
   RetryStatusSnapshot snapshot{};
+  bool resent = false;  // the call is sent again now, for the `attempt`th time
   std::uint16_t attempt = 0;
-  std::string label;  // at most 255 bytes
+  std::string label;  // why; at most 255 bytes
 
   bool operator==(const StatusRecord&) const = default;
 };

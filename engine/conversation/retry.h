@@ -131,6 +131,9 @@ namespace turn {
 
 RetryStep failureNotice(RetryState& state, const RetryEvent& event, std::uint64_t now);
 
+// What went wrong, in the user's words.
+std::string_view failureLabel(const RetryState& state);
+
 RetryStatusSnapshot retryStatusSnapshot(const RetryState& state, std::uint64_t now);
 // Nothing when the snapshot is damaged or makes no sense.
 std::optional<RetryState> restoreRetryState(const RetryStatusSnapshot& snapshot);

@@ -30,16 +30,16 @@ std::string_view classLabel(std::optional<FailureClass> failure) {
   }
 }
 
-std::string_view shownLabel(const RetryState& state) {
-  return state.label.empty() ? classLabel(state.failure) : std::string_view(state.label);
-}
-
 std::string remaining(const RetryState& state, std::uint64_t now) {
   const std::uint64_t left = since(now, state.nextAt);
   return formatDuration(std::max<std::uint64_t>(1, left / 1000 + (left % 1000 != 0)));
 }
 
 }  // namespace
+
+std::string_view failureLabel(const RetryState& state) {
+  return state.label.empty() ? classLabel(state.failure) : std::string_view(state.label);
+}
 
 RetryNotice retryingNotice(const RetryState& state) {
   auto text = [&]() -> std::string {
@@ -61,14 +61,14 @@ RetryNotice retryingNotice(const RetryState& state) {
     }
     if (state.failure == FailureClass::server && state.withoutFast)
       return fmt::format("Gateway error · retrying without Fast (try {})", state.attempt);
-    return fmt::format("{} · retrying (try {})", shownLabel(state), state.attempt);
+    return fmt::format("{} · retrying (try {})", failureLabel(state), state.attempt);
   };
   return {.state = RetryNotice::State::retrying, .text = text()};
 }
 
 RetryNotice countdownNotice(const RetryState& state, std::uint64_t now) {
   return {.state = RetryNotice::State::waiting,
-          .text = fmt::format("{} · retrying in {} (try {})", shownLabel(state), remaining(state, now),
+          .text = fmt::format("{} · retrying in {} (try {})", failureLabel(state), remaining(state, now),
                               std::uint32_t{state.attempt} + 1)};
 }
 

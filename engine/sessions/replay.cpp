@@ -202,7 +202,10 @@ Result<> Replay::takeConversationItem(const Item& item) {
 Result<> Replay::takeSideItem(const Item& item) {
   const std::string& type = item.type;
   if (type == "model_call") {
-    assembler_.addModelCall(TRY(items::readModelCall(fields_)));
+    ModelCallRecord call = TRY(items::readModelCall(fields_));
+    // What an earlier try had said is told anew.
+    if (running_.empty() && call.outcome == ModelCallRecord::Outcome::completed) runningText_.reset();
+    assembler_.addModelCall(std::move(call));
     return {};
   }
   if (type == "own_resend") {
@@ -271,7 +274,10 @@ Result<> Replay::interrupted(const TurnInterrupted& record) {
   std::erase_if(running_, [&](const ToolCall& call) {
     return std::ranges::find(seenCalls_, call.id) != seenCalls_.end();
   });
-  if (!running_.empty()) assembler_.addPartlyRun(std::move(running_), std::move(runningText_));
+  if (!running_.empty())
+    assembler_.addPartlyRun(std::move(running_), std::move(runningText_));
+  else if (runningText_ && !runningText_->empty())
+    assembler_.interruption().assistant = std::move(runningText_);
   running_.clear();
   assembler_.interruption().failed =
       record.reason == InterruptReason::failed || record.reason == InterruptReason::crash;

@@ -3,6 +3,7 @@
 
 #include "engine/base/digest.h"
 #include "engine/base/paths.h"
+#include "engine/base/text.h"
 #include "engine/base/trace.h"
 #include "engine/sessions/blobs.h"
 #include "engine/sessions/line.h"
@@ -134,7 +135,9 @@ Result<> Session::saveStep(const RecoveryCheckpoint& checkpoint) {
                 !turn_->recorded.runningStepFits(checkpoint.turn)))
     TRY(restartTurn());
   TRY(saveOutputs(checkpoint.turn));
-  return writeNew(checkpoint.user, checkpoint.turn);
+  Records partial;
+  if (!text::trim(checkpoint.assistant).empty()) items::addRunningText(partial, checkpoint.assistant);
+  return writeNew(checkpoint.user, checkpoint.turn, std::move(partial));
 }
 
 Result<> Session::saveToolResult(const ToolResult& result) {

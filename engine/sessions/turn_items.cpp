@@ -419,7 +419,7 @@ void addRetries(Records& to, const StatusRecord& status) {
   Body()
       .textOrNull("record", running ? fmt::format("{:02x}", fmt::join(status.snapshot, "")) : "")
       .addTo(to, "recovery");
-  if (!running || status.attempt < 2) return;
+  if (!running || !status.resent) return;
   Body body;
   body.member("try", static_cast<std::uint64_t>(status.attempt));
   if (text::isValidUtf8Bounded(status.label, 256)) body.member("cause", status.label);

@@ -86,14 +86,16 @@ RetryStep CallStatus::tell(const RetryEvent& event) {
   return step;
 }
 
-// The session holds a state only while the call waits: an answer that comes at once costs no write.
+// The session holds a state only of calls that are tried again: an answer that comes at once costs no write.
 void CallStatus::keep(const RetryStep& step) {
   if (!turn_.host.saveCallStatus) return;
   StatusRecord record;
-  if (step.snapshot && !step.callNow) {
+  const bool resent = step.callNow && state_.attempt > 1;
+  if (step.snapshot && (!step.callNow || resent)) {
     record.snapshot = *step.snapshot;
+    record.resent = resent;
     record.attempt = state_.attempt;
-    record.label = state_.label.substr(0, utf8::prefixLenAtBoundary(state_.label, longestLabel));
+    record.label = utf8::prefix(turn::failureLabel(state_), longestLabel);
   } else if (!step.outcome || !kept_) {
     return;
   }

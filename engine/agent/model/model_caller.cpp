@@ -125,7 +125,6 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onBrokenCall(const CallEnd& end) {
     status_.gaveUp();
     return Ending::failed("provider_error", turn::unreadableAnswerText(error), error);
   }
-  TRY(keepPartial(failure->failure));
   return waitOrEnd(*failure, error,
                    Ending::failed("stream_interrupted", turn::brokenCallText(error, end.note), error));
 }
@@ -196,6 +195,7 @@ Result<ModelCaller::MaybeEnding> ModelCaller::waitOrEnd(const RetryFailure& fail
       failure.failure >= FailureClass::tooLong && failure.failure <= FailureClass::dailyLimit;
   if (turn_.signals && needsUser && turn_.host.notice)
     turn_.host.notice(ending.message, NoticeLevel::warning, false);
+  TRY(keepFailedTry(failure.failure));
   const auto next = TRY(status_.waitAfter(failure, error));
   if (!next) {
     status_.gaveUp();
@@ -207,9 +207,10 @@ Result<ModelCaller::MaybeEnding> ModelCaller::waitOrEnd(const RetryFailure& fail
   return std::nullopt;
 }
 
-// A crash during the wait must not lose what the user has read.
-Result<> ModelCaller::keepPartial(FailureClass failure) {
-  if (text::trim(partial_).empty() || !turn_.host.saveStep) return {};
+// A crash during the wait must not lose what the user has read. What the session notes of the wait belongs to
+// the call that it follows.
+Result<> ModelCaller::keepFailedTry(FailureClass failure) {
+  if (!turn_.host.saveStep) return {};
   RecoveryCheckpoint& record = turn_.record;
   record.assistant = partial_;
   record.cause = turn::recoveryCause(failure);

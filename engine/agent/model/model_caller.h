@@ -48,7 +48,7 @@ class ModelCaller {
   MaybeEnding checkLimits();
   Result<bool> renewCredential(const ProviderFailure& failure);
   Result<MaybeEnding> waitOrEnd(const RetryFailure& failure, Error error, Ending ending);
-  Result<> keepPartial(FailureClass failure);
+  Result<> keepFailedTry(FailureClass failure);
   void closeBegunCalls(const CallEnd& end) const;
   std::string wording(const ProviderFailure& failure) const;
 

@@ -55,7 +55,6 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onBadReply(const ModelReply& reply
                             reply.failureDetail.empty() ? "" : ": ", reply.failureDetail),
                 cut ? Error::StreamInterrupted : Error::ModelError);
   const RetryFailure failure = failureOf(reply, kind);
-  TRY(keepPartial(failure.failure));
   if (reply.streamFailure == StreamFailure::notResendable) {
     status_.gaveUp();
     return ending;

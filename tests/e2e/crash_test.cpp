@@ -1,0 +1,57 @@
+#include <gmock/gmock.h>
+
+#include "engine/conversation/prompt_tags.h"
+#include "tests/e2e/tarv.h"
+
+namespace tarv::test {
+namespace {
+
+using testing::HasSubstr;
+
+void kill(const process::Child& run, const char* signal) {
+  shell({"kill $1 $0", std::to_string(run.pid()), signal});
+  (void)run.wait();
+}
+
+std::string sessionLog(const Tarv& tarv) {
+  return shell({"cat $0/.tarv/sessions/v2/*/log.jsonl", tarv.home.path()});
+}
+
+TEST(Crash, KeepsTheResultsThatWereReached) {
+  for (const char* signal : {"-9", "-INT"}) {
+    ScriptedModel model({call("read_file", R"({"path":"a.txt"})")
+                             .call("shell", R"({"action":"run","command":"touch runs; sleep 60"})")
+                             .call("read_file", R"({"path":"a.txt"})"),
+                         say("Done.")});
+    Tarv tarv;
+    tarv.useModel(model);
+    tarv.workspace.write("a.txt", "text of a");
+    const process::Child run = tarv.start({"ask", "--full-access", "go"});
+    ASSERT_TRUE(within(10'000, [&] { return tarv.workspace.read("runs") != "(none)"; }));
+    kill(run, signal);
+    EXPECT_EQ(tarv.run({"ask", "--resume", "last", "and?"}).output, "Done.\n");
+    auto results = model.request(1).toolResults();
+    ASSERT_GE(results.size(), 2u);
+    EXPECT_THAT(results[0], HasSubstr("text of a"));
+    EXPECT_THAT(results[1], HasSubstr(signal == std::string("-9") ? resumeNote::partlyRun : "stopped"));
+  }
+}
+
+TEST(Crash, KeepsTheAnswerThatARetryWouldReplace) {
+  const std::string half = "The first half of the answer is what the user has read already. ";
+  ScriptedModel model({say(half + half + half + half + half).pause(std::chrono::milliseconds(200)).cut(),
+                       say("Never read.").hang(), say("Again.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  const process::Child run = tarv.start({"ask", "go"});
+  ASSERT_TRUE(within(10'000, [&] { return model.requests().size() == 2; }));
+  kill(run, "-9");
+  const std::string log = sessionLog(tarv);
+  EXPECT_LT(log.find(R"("type":"model_call")"), log.find(R"("type":"recovery")"));
+  EXPECT_THAT(log, HasSubstr(R"("data":{"try":2,"cause":"Connection lost"})"));
+  EXPECT_EQ(tarv.run({"ask", "--resume", "last", "and?"}).output, "Again.\n");
+  EXPECT_THAT(model.request(2).body, HasSubstr(half));
+}
+
+}  // namespace
+}  // namespace tarv::test
