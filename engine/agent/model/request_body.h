@@ -33,9 +33,9 @@ class RequestBody {
   TurnState& turn_;
   RequestMeasurement measured_;  // of the request at hand
   std::vector<ImageDigest> sent_;
-  std::vector<ImageDigest> withheld_;        // a request with them was refused
-  bool blamed_ = false;                      // once in a turn
-  std::optional<std::size_t> tooMany_ = {};  // images of the last request that was too large
+  std::vector<ImageDigest> withheld_;   // a request with them was refused
+  bool blamed_ = false;                 // once in a turn
+  std::optional<std::size_t> tooMany_;  // images of the last request that was too large
 };
 
 }  // namespace tarv
