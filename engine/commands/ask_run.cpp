@@ -95,11 +95,11 @@ Result<> AskRun::run(AskResult& result) {
                          .retryBudgetMs = retryBudget(),
                          .sessionId = result.sessionId};
   if (output_.tells(AskFormat::events)) output_.event(turnStartLine(result.sessionId, settings_.model));
-  return finish(result, tools, runTurns(host, turn));
+  return finish(result, tools, runTurns(host, turn, tools));
 }
 
 // One turn answers the prompt. More follow only where subagents have something to say after it.
-TurnResult AskRun::runTurns(TurnHost& host, const TurnOptions& options) {
+TurnResult AskRun::runTurns(TurnHost& host, TurnOptions options, AskTools& tools) {
   TurnResult sum;
   ProviderMemory memory;
   const auto runTurn = [&](TurnRequest request) {
@@ -115,6 +115,7 @@ TurnResult AskRun::runTurns(TurnHost& host, const TurnOptions& options) {
       // Worth telling only to a model that may still rely on a shell that ended with the last run.
       request.restarted = first && !sessions::shellSessionsOf(session->history).empty();
     }
+    if (!first) options.instructions = instructions(tools);  // the user may have changed them since
     TurnResult turn = agent::startTurn(host, options, std::move(request));
     turn.usage.add(sum.usage);
     turn.steps += sum.steps;
@@ -288,7 +289,9 @@ std::vector<std::string> AskRun::instructions(AskTools& tools) {
   const auto* resumed = session_.resumed();
   ProjectInstructions rules =
       rules_->beginTurn(resumed ? resumed->history : std::span<const ConversationFrame>());
-  for (std::string& notice : rules.notices) output_.notice("system", "neutral", std::move(notice));
+  for (std::string& notice : rules.notices) {
+    if (runtime_.notices.markNoticeSeen(notice)) output_.notice("system", "neutral", std::move(notice));
+  }
   if (!rules.text.empty()) texts.push_back(std::move(rules.text));
   return texts;
 }

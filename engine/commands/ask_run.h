@@ -31,7 +31,7 @@ class AskRun {
   Result<> checkModel(AskResult& result);
   Result<> keepBinding();
   std::vector<std::string> instructions(AskTools& tools);
-  TurnResult runTurns(TurnHost& host, const TurnOptions& options);
+  TurnResult runTurns(TurnHost& host, TurnOptions options, AskTools& tools);
   void fillHost(TurnHost& host, AskTools& tools, AskResult& result);
   Result<ModelCapabilities> modelInfo(std::string_view model, bool wait);
   Result<std::optional<Credential>> renewCredential(CredentialKind kind);
