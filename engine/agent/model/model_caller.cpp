@@ -214,10 +214,13 @@ Result<> ModelCaller::keepFailedTry(FailureClass failure) {
   RecoveryCheckpoint& record = turn_.record;
   record.assistant = partial_;
   record.cause = turn::recoveryCause(failure);
-  record.action = RecoveryAction::retryingRequest;
+  const bool calls = !tuning_.instruction.empty();  // were cut off before they ran
+  record.action = calls ? RecoveryAction::regeneratingTool : RecoveryAction::retryingRequest;
+  record.toolState = calls ? RecoveryToolState::provenUnexecuted : RecoveryToolState::none;
   record.usedAttempts = status_.tries();
   const Result<> saved = turn_.host.saveStep(record);
   record.assistant.clear();
+  record.toolState = RecoveryToolState::none;
   return saved;
 }
 
