@@ -84,8 +84,9 @@ class TextContent : public Content {
       const std::size_t from = std::max(ranges_[i].start, line.start),
                         to = std::min(ranges_[i].end, line.start + line.length);
       if (from >= to) continue;
-      const float a = line.x_for_index(from - line.start), b = line.x_for_index(to - line.start);
-      if (x >= std::min(a, b) && x < std::max(a, b)) return i;
+      for (const auto& [left, right] : line.stretches(from - line.start, to - line.start)) {
+        if (x >= left && x < right) return i;
+      }
     }
     return std::nullopt;
   }

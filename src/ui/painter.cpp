@@ -49,13 +49,14 @@ void Painter::text(const Line& line, Point origin, float height, Color color, st
     const std::size_t end = start + run.length;
     const std::size_t from = std::clamp(start, line->start, line->start + line->length) - line->start,
                       to = std::clamp(end, line->start, line->start + line->length) - line->start;
-    if (from < to && (run.background.a > 0 || run.underline || run.strikethrough)) {
-      const float a = line->x_for_index(from), b = line->x_for_index(to);
-      const float x = origin.x + std::min(a, b), width = std::abs(b - a);
-      if (run.background.a > 0) quad({x, origin.y, width, height}, run.background);
-      if (run.underline) quad({x, baseline + 2, width, 1}, run.color.value_or(color));
-      if (run.strikethrough)
-        quad({x, baseline - std::round(line->ascent * 0.3F), width, 1}, run.color.value_or(color));
+    if (run.background.a > 0 || run.underline || run.strikethrough) {
+      const Color ink = run.color.value_or(color);
+      for (const auto& [left, right] : line->stretches(from, to)) {
+        const float x = origin.x + left, width = right - left;
+        if (run.background.a > 0) quad({x, origin.y, width, height}, run.background);
+        if (run.underline) quad({x, baseline + 2, width, 1}, ink);
+        if (run.strikethrough) quad({x, baseline - std::round(line->ascent * 0.3F), width, 1}, ink);
+      }
     }
     start = end;
   }

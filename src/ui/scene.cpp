@@ -7,6 +7,25 @@ float ShapedLine::x_for_index(std::size_t offset) const {
   return stop == stops.end() ? width : stop->x;
 }
 
+std::vector<std::pair<float, float>> ShapedLine::stretches(std::size_t from, std::size_t to) const {
+  if (from >= to) return {};
+  if (letters.empty()) return {std::minmax({x_for_index(from), x_for_index(to)})};
+  constexpr float kerning = 1;  // letters may stand apart or overlap a little
+  std::vector<std::pair<float, float>> out;
+  for (std::size_t i = 0; i < letters.size(); i++) {
+    if (stops[i].offset < from || stops[i].offset >= to) continue;
+    const auto [left, right] = letters[i];
+    if (!out.empty() && std::abs(out.back().second - left) < kerning) {
+      out.back().second = right;
+    } else if (!out.empty() && std::abs(out.back().first - right) < kerning) {
+      out.back().first = left;
+    } else {
+      out.emplace_back(left, right);
+    }
+  }
+  return out;
+}
+
 std::size_t ShapedLine::closest_index(float x) const {
   std::size_t best = 0;
   float distance = std::numeric_limits<float>::infinity();

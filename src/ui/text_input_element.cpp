@@ -231,8 +231,8 @@ class TextInputElement : public Content {
     const auto mark = [&](Range range, float y, float height, Color color) {
       const std::size_t from = std::max(range.start, row.start), to = std::min(range.end, row.end());
       if (from >= to) return;
-      const float a = row.line->x_for_index(from - row.start), b = row.line->x_for_index(to - row.start);
-      painter.quad({at.x + std::min(a, b), y, std::abs(b - a), height}, color);
+      for (const auto& [left, right] : row.line->stretches(from - row.start, to - row.start))
+        painter.quad({at.x + left, y, right - left, height}, color);
     };
     mark(self.selection_, at.y, row_height, theme.accent_soft);
     painter.text(row.line, at, row_height, window.text_color());

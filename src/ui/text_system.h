@@ -42,8 +42,12 @@ struct ShapedLine {
   std::vector<Glyph> glyphs;
   std::vector<GlyphSpan> spans;
   std::vector<Stop> stops;  // the caret's places by offset; the last one is the line's end
+  // Only where both reading directions meet: the left and right end of each stop's letter.
+  std::vector<std::pair<float, float>> letters;
 
   float x_for_index(std::size_t offset) const;
+  // Where the text between two offsets stands: left and right ends, several where reading directions meet.
+  std::vector<std::pair<float, float>> stretches(std::size_t from, std::size_t to) const;
   std::size_t closest_index(float x) const;
 };
 

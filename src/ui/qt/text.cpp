@@ -194,6 +194,20 @@ class QtText : public Faces {
     return out;
   }
 
+  static std::pair<float, float> letter_at(const QTextLine& line, int unit, int count) {
+    double left = std::numeric_limits<double>::infinity(), right = -left;
+    for (const QGlyphRun& run : line.glyphRuns(unit, count)) {
+      const QList<QPointF> places = run.positions(),
+                           widths = run.rawFont().advancesForGlyphIndexes(run.glyphIndexes());
+      for (qsizetype i = 0; i < places.size(); i++) {
+        left = std::min(left, places[i].x() - line.x());
+        right = std::max(right, places[i].x() - line.x() + widths[i].x());
+      }
+    }
+    if (left > right) left = right = line.cursorToX(unit) - line.x();
+    return {static_cast<float>(left), static_cast<float>(right)};
+  }
+
   // Everything that Qt can lay out. Without a width (-1) there is one line.
   std::vector<Line> shape_with_qt(std::string_view text, const Font& font, std::span<const TextRun> runs,
                                   float width) {
@@ -236,6 +250,10 @@ class QtText : public Faces {
     }
     layout.endLayout();
 
+    const auto is_rtl = [](QChar c) { return c.direction() == QChar::DirR || c.direction() == QChar::DirAL; };
+    const bool both_ways = std::ranges::any_of(string, is_rtl) && std::ranges::any_of(string, [](QChar c) {
+                             return c.direction() == QChar::DirL || c.isDigit();
+                           });
     const QFontMetricsF metrics(qt_font(font));
     const auto ascent = static_cast<float>(metrics.ascent()), descent = static_cast<float>(metrics.descent());
     std::vector<Line> out;
@@ -277,6 +295,11 @@ class QtText : public Faces {
         shaped->stops.push_back(
             {static_cast<std::uint32_t>(bytes[static_cast<std::size_t>(unit)] - shaped->start),
              static_cast<float>(line.cursorToX(unit) - line.x())});
+      }
+      for (std::size_t i = 0; both_ways && i + 1 < shaped->stops.size(); i++) {
+        const int unit = unit_of(shaped->start + shaped->stops[i].offset);
+        shaped->letters.push_back(
+            letter_at(line, unit, unit_of(shaped->start + shaped->stops[i + 1].offset) - unit));
       }
       shaped->is_rtl = string.isRightToLeft();
       out.push_back(shaped);

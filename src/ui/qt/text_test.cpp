@@ -52,6 +52,14 @@ TEST_F(QtTextTest, PlacesFollowTheReadingDirection) {
   EXPECT_EQ(latin->closest_index(latin->width + 10), 3U);
   EXPECT_GT(hebrew->x_for_index(0), hebrew->x_for_index(2));
   EXPECT_TRUE(hebrew->is_rtl);
+
+  // Hebrew after Latin: its first letter stands at the right end.
+  const Line both = system->shape_line("ab שלום", font);
+  const auto part = both->stretches(1, 5);
+  ASSERT_EQ(part.size(), 2U);
+  EXPECT_NEAR(part[0].first, both->x_for_index(1), 0.1);
+  EXPECT_NEAR(part[1].second, both->width, 0.1);
+  EXPECT_GT(part[1].first, part[0].second);
 }
 
 TEST_F(QtTextTest, WordsAloneAreAsWideAsInTheirLine) {
