@@ -69,6 +69,10 @@ TEST(Failure, IsToldInOneSentence) {
   } cases[] = {
       {429, "", "HTTP 429"},
       {502, "Bad gateway", "HTTP 502: Bad gateway"},
+      {502, "<html>\n<head><TITLE>502 Bad Gateway</TITLE></head><body>nginx</body>", "HTTP 502: Bad Gateway"},
+      {503, "<!DOCTYPE html><title lang=\"en\">Down &amp;\n out</title>", "HTTP 503: Down & out"},
+      {500, "<html><body>Oops</body></html>", "HTTP 500"},
+      {500, "<Error>Busy</Error>", "HTTP 500: <Error>Busy</Error>"},
       {400, R"({"error":{"code":"bad","message":"bad"}})", "API access denied · HTTP 400 · bad"},
       {404, R"({"error":{"type":"none","message":"No. Providers considered: a, b. Sorry"}})",
        "API access denied · HTTP 404 · Provider: a, b · none: No. Providers considered: a, b. Sorry"},

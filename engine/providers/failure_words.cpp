@@ -2,6 +2,7 @@
 #include <fmt/format.h>
 
 #include "engine/base/display_text.h"
+#include "engine/base/escape.h"
 #include "engine/base/secrets/redact.h"
 #include "engine/base/text.h"
 #include "engine/base/version.h"
@@ -42,6 +43,23 @@ std::string_view creditPlanHint(std::string_view message) {
   return {};
 }
 
+bool isWebPage(std::string_view body) {
+  const std::string_view start = text::trim(body).substr(0, 256);
+  return start.starts_with('<') &&
+         (text::containsIgnoreCase(start, "<html") || text::startsWithIgnoreCase(start, "<!doctype html"));
+}
+
+// What a proxy's or a load balancer's error page says: "Bad Gateway" of <title>502 Bad Gateway</title>.
+std::string pageTitle(std::string_view page, int status) {
+  const auto start = std::ranges::search(page, std::string_view("<title"), {}, text::toLower);
+  std::string_view title(start.end(), page.end());
+  text::next(title, '>');
+  title = text::trim(title.substr(0, title.find('<')));
+  const std::string number = std::to_string(status);
+  if (title.starts_with(number)) title = text::trim(title.substr(number.size()));
+  return text::collapseToOneLine(xml::unescape(title), 200);
+}
+
 }  // namespace
 
 std::string describeFailure(int status, std::string_view body, std::string_view prefix, std::size_t limit) {
@@ -50,7 +68,9 @@ std::string describeFailure(int status, std::string_view body, std::string_view 
 
   const auto root = json::parse(body);
   const json::Value* error = root ? root->find("error") : nullptr;
-  if (!error || !error->object()) {
+  if (isWebPage(body)) {
+    if (const std::string title = pageTitle(body, status); !title.empty()) words += ": " + title;
+  } else if (!error || !error->object()) {
     words += ": ";
     words += body;
   } else {
