@@ -50,8 +50,8 @@ std::string describe(const FlagIssue& issue);
 class ArgCursor {
  public:
   struct Options {
-    bool leadingOnly =
-        false;  // ends at the first argument that is no flag of the set, and leaves it in rest()
+    // Ends at the first argument that is no flag of the set, and leaves it in rest().
+    bool leadingOnly = false;
     bool dashPositional = false;  // takes "-5" as a word
   };
 

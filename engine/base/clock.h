@@ -37,7 +37,7 @@ std::optional<DateTime> localDateTimeFromMs(std::uint64_t milliseconds);
 std::optional<std::string> formatUtc(std::int64_t milliseconds, bool fraction = false);
 std::string formatShortDate(const DateTime& date);  // "Mar 7, 2026"
 std::string formatTimeOfDay(const DateTime& date);  // "09:05 +0100"
-std::string formatWaitDuration(
-    std::int64_t milliseconds);  // "2 minutes", "90 s" or "250 ms", whichever is whole
+// "2 minutes", "90 s" or "250 ms", whichever is whole.
+std::string formatWaitDuration(std::int64_t milliseconds);
 
 }  // namespace tarv::time

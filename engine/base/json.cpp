@@ -141,6 +141,11 @@ Result<Value> parse(std::string_view text, std::size_t depth) {
   return root.value();
 }
 
+std::optional<Value> parseObject(std::string_view text, std::size_t depth) {
+  auto value = parse(text, depth);
+  return value && value->object() ? std::optional(std::move(*value)) : std::nullopt;
+}
+
 namespace {
 
 // The members by name; of several with one name the last.

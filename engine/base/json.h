@@ -87,10 +87,18 @@ inline const std::string* stringMember(const Value& object, std::string_view nam
   return value ? value->string() : nullptr;
 }
 
+// The same; empty when there is none.
+inline std::string_view textMember(const Value& object, std::string_view name) {
+  const std::string* text = stringMember(object, name);
+  return text ? std::string_view(*text) : std::string_view();
+}
+
 // One whole JSON text. Errors: TooDeep (more than `depth` levels, refused before anything is allocated),
 // SyntaxError for anything else that is not valid JSON in valid UTF-8.
 inline constexpr std::size_t maxDepth = 256;
 Result<Value> parse(std::string_view text, std::size_t depth = maxDepth);
+// Nothing when the text is anything but an object.
+std::optional<Value> parseObject(std::string_view text, std::size_t depth = maxDepth);
 
 // Equal kinds, numbers by value (but 1 is not 1.0), arrays in order, objects by name whatever the order of
 // their members.

@@ -102,22 +102,14 @@ void Field::copyTo(Value& value) const {
   }
 }
 
-Field::Elements Field::elements() const {
-  Elements elements;
-  if (is(Kind::array)) {
-    elements.first_.node = node_ + 1;
-    elements.last_.node = node_ + node_->span;
-  }
-  return elements;
+Field::Range<Field::ElementIterator> Field::elements() const {
+  if (!is(Kind::array)) return {};
+  return {{node_ + 1}, {node_ + node_->span}};
 }
 
-Field::Members Field::members() const {
-  Members members;
-  if (is(Kind::object)) {
-    members.first_.node = node_ + 1;
-    members.last_.node = node_ + node_->span;
-  }
-  return members;
+Field::Range<Field::MemberIterator> Field::members() const {
+  if (!is(Kind::object)) return {};
+  return {{node_ + 1}, {node_ + node_->span}};
 }
 
 inline void Document::skipBlanks() {

@@ -36,10 +36,12 @@ class Field {
   Value value() const;
 
   // for (Field element : array.elements()), for (auto [name, value] : object.members())
-  class Elements;
-  class Members;
-  Elements elements() const;
-  Members members() const;
+  struct ElementIterator;
+  struct MemberIterator;
+  template <class Iterator>
+  struct Range;
+  Range<ElementIterator> elements() const;
+  Range<MemberIterator> members() const;
 
  private:
   friend class Document;
@@ -58,44 +60,31 @@ class Field {
   const Node* node_ = nullptr;
 };
 
-class Field::Elements {
- public:
-  struct Iterator {
-    const Node* node;
-    Field operator*() const { return Field(node); }
-    Iterator& operator++() {
-      node += node->span;
-      return *this;
-    }
-    bool operator==(const Iterator&) const = default;
-  };
-  Iterator begin() const { return first_; }
-  Iterator end() const { return last_; }
-
- private:
-  friend class Field;
-  Iterator first_{};
-  Iterator last_{};
+struct Field::ElementIterator {
+  const Node* node = nullptr;
+  Field operator*() const { return Field(node); }
+  ElementIterator& operator++() {
+    node += node->span;
+    return *this;
+  }
+  bool operator==(const ElementIterator&) const = default;
 };
 
-class Field::Members {
- public:
-  struct Iterator {
-    const Node* node;
-    std::pair<std::string_view, Field> operator*() const { return {Field(node).raw(), Field(node + 1)}; }
-    Iterator& operator++() {
-      node += 1 + node[1].span;
-      return *this;
-    }
-    bool operator==(const Iterator&) const = default;
-  };
-  Iterator begin() const { return first_; }
-  Iterator end() const { return last_; }
+struct Field::MemberIterator {
+  const Node* node = nullptr;
+  std::pair<std::string_view, Field> operator*() const { return {Field(node).raw(), Field(node + 1)}; }
+  MemberIterator& operator++() {
+    node += 1 + node[1].span;
+    return *this;
+  }
+  bool operator==(const MemberIterator&) const = default;
+};
 
- private:
-  friend class Field;
-  Iterator first_{};
-  Iterator last_{};
+template <class Iterator>
+struct Field::Range {
+  Iterator first, last;
+  Iterator begin() const { return first; }
+  Iterator end() const { return last; }
 };
 
 // Whether one object may name a member twice; looking for it costs a little.

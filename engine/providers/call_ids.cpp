@@ -119,4 +119,12 @@ bool ToolCallIdRegistry::repeatsHistoryCall(std::string_view providerId, std::st
   return false;
 }
 
+ToolCall ToolCallIdRegistry::settled(ToolCall call, std::string providerId) {
+  if (!providerId.empty() && providerId != call.id &&
+      repeatsHistoryCall(providerId, call.name, call.arguments)) {
+    call.provisionalId = std::exchange(call.id, std::move(providerId));
+  }
+  return call;
+}
+
 }  // namespace tarv::providers

@@ -48,6 +48,8 @@ class ToolCallIdRegistry {
   // Whether the call repeats one of the history under that call's own id, as some providers do on purpose: it
   // then keeps the id. Each id once.
   bool repeatsHistoryCall(std::string_view providerId, std::string_view name, std::string_view arguments);
+  // The finished call: if it repeats one of the history, the id that it had so far was a provisional one.
+  ToolCall settled(ToolCall call, std::string providerId);
 
  private:
   void readHistory();

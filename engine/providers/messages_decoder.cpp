@@ -343,14 +343,9 @@ Result<ModelReply> Decoder::reply() {
       reply.text = std::move(call.arguments);
       continue;
     }
-    ToolCall& made = reply.calls.emplace_back();
-    if (!call.providerId.empty() && call.providerId != call.id &&
-        ids_.repeatsHistoryCall(call.providerId, call.name, call.arguments)) {
-      made.provisionalId = std::exchange(call.id, std::move(call.providerId));
-    }
-    made.id = std::move(call.id);
-    made.name = std::move(call.name);
-    made.arguments = std::move(call.arguments);
+    ToolCall made{
+        .id = std::move(call.id), .name = std::move(call.name), .arguments = std::move(call.arguments)};
+    reply.calls.push_back(ids_.settled(std::move(made), std::move(call.providerId)));
   }
   reply.finish = format_ && finish_ == FinishReason::toolCalls ? FinishReason::stop : finish_;
   reply.rawFinish = *stopReason_;

@@ -321,15 +321,10 @@ Result<ModelReply> Decoder::reply() {
   reply_.text = answer_.take();
   for (const std::uint64_t index : items_.calls()) {
     Item& call = *TRY(items_.call(index));
-    ToolCall& made = reply_.calls.emplace_back();
     if (!call.complete && call.arguments.empty()) call.arguments = "{}";
-    if (!call.providerId.empty() && call.providerId != call.localId &&
-        ids_.repeatsHistoryCall(call.providerId, call.name, call.arguments)) {
-      made.provisionalId = std::exchange(call.localId, std::move(call.providerId));
-    }
-    made.id = std::move(call.localId);
-    made.name = std::move(call.name);
-    made.arguments = std::move(call.arguments);
+    ToolCall made{
+        .id = std::move(call.localId), .name = std::move(call.name), .arguments = std::move(call.arguments)};
+    reply_.calls.push_back(ids_.settled(std::move(made), std::move(call.providerId)));
   }
   reply_.servedModel = markIfSameName(request_.model.model, reply_.servedModel);
   reply_.finish = finish_;
