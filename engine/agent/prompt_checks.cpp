@@ -40,7 +40,7 @@ bool contains(std::string_view list, std::string_view word) {
 std::string normalized(std::string_view text) {
   std::string out;
   for (const char c : text) {
-    if (text::isLetter(c) || text::isDigit(c)) {
+    if (text::isLetterOrDigit(c)) {
       out += text::toLower(c);
     } else if ((c == '-' || text::blanks.contains(c)) && !out.empty() && out.back() != ' ') {
       out += ' ';

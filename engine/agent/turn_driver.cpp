@@ -17,9 +17,7 @@ Shared<ProviderReplay> replayOf(const TurnState& turn, std::string parts) {
   return ProviderReplay{.source = turn.options.model, .parts = std::move(parts)};
 }
 
-bool isBlank(std::string_view text) {
-  return text::trim(text).empty();
-}
+using text::isBlank;
 
 // The provider has run all of its calls itself, and answered.
 bool isAnswerWithSearches(const ModelReply& reply) {

@@ -66,8 +66,7 @@ std::string_view cut(std::string_view text, std::size_t limit) {
 }
 
 std::optional<json::Value> readObject(std::string_view text) {
-  auto value = json::parse(text, deepest);
-  return value && value->object() ? std::optional(std::move(*value)) : std::nullopt;
+  return json::parseObject(text, deepest);
 }
 
 void changeTexts(json::Value& value, const auto& change) {
@@ -137,9 +136,8 @@ std::optional<std::string> toolFailure(std::string_view output) {
   const json::Value* error = parsed ? parsed->find("error") : nullptr;
   const std::string* tool = error ? json::stringMember(*error, "tool") : nullptr;
   const std::string* code = error ? json::stringMember(*error, "code") : nullptr;
-  const auto fits = [](char c) { return text::isWordChar(c) || c == '-'; };
-  if (!tool || *tool != "shell" || !code || code->empty() || code->size() > 64) return std::nullopt;
-  return std::ranges::all_of(*code, fits) ? std::optional(*code) : std::nullopt;
+  const bool told = tool && *tool == "shell" && code && text::isName(*code, 64);
+  return told ? std::optional(*code) : std::nullopt;
 }
 
 void explainShellFailure(AskToolCall& call, const ToolOutput& output, ToolOutcome outcome) {

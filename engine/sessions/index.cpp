@@ -59,8 +59,7 @@ Result<IndexedSession> readPut(const RawFields& fields, std::string id) {
 }  // namespace
 
 bool isSessionId(std::string_view id) {
-  return !id.empty() && id.size() <= 255 && id[0] != '.' && id != "index.jsonl" && id != "index.lock" &&
-         std::ranges::all_of(id, [](char c) { return text::isWordChar(c) || c == '-' || c == '.'; });
+  return text::isName(id, 255, "_-.") && id[0] != '.' && id != "index.jsonl" && id != "index.lock";
 }
 
 Result<> writeIndexLine(std::string& out, const IndexedSession& entry) {

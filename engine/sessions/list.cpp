@@ -67,9 +67,8 @@ Result<ListCursor> parseListCursor(std::string_view text) {
   std::string_view time = text::next(rest, ':');
   ListCursor cursor{.id = std::string(rest)};
   auto [end, error] = std::from_chars(time.data(), time.data() + time.size(), cursor.updatedMs);
-  bool named = !rest.empty() && rest.size() <= 255 && rest != "." && rest != ".." &&
-               !text::equalsIgnoreCase(rest, "v2") &&
-               std::ranges::all_of(rest, [](char c) { return text::isWordChar(c) || c == '-' || c == '.'; });
+  bool named =
+      text::isName(rest, 255, "_-.") && rest != "." && rest != ".." && !text::equalsIgnoreCase(rest, "v2");
   if (version != "v1" || error != std::errc{} || !named || writeListCursor(cursor) != text)
     return fail(Error::InvalidListCursor);
   return cursor;

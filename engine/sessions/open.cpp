@@ -122,7 +122,7 @@ std::vector<std::string> shellSessionsOf(const std::vector<ConversationFrame>& h
         std::string_view rest = text.substr(at + needle.size());
         if (!rest.starts_with(prefix)) continue;
         std::size_t length = prefix.size();
-        while (length < rest.size() && (text::isWordChar(rest[length]) || rest[length] == '-')) ++length;
+        while (length < rest.size() && text::isNameChar(rest[length])) ++length;
         std::string id(rest.substr(0, length));
         if (length > prefix.size() && std::ranges::find(ids, id) == ids.end()) ids.push_back(std::move(id));
       }

@@ -11,7 +11,7 @@ std::optional<std::string> titleFromToolName(std::string_view name, std::string_
   const std::string_view rest = name.substr(prefix.size());
   std::string known(server);
   std::ranges::replace_if(
-      known, [](char c) { return !text::isWordChar(c) && c != '-'; }, '_');
+      known, [](char c) { return !text::isNameChar(c); }, '_');
   known += '_';
   const bool matched = !server.empty() && rest.size() > known.size() && rest.starts_with(known);
   const std::size_t end = matched ? known.size() - 1 : rest.find('_');

@@ -22,8 +22,7 @@ constexpr std::size_t mostLines = 50;
 constexpr std::size_t largestResult = 8u << 20;
 
 bool isSafeName(std::string_view name) {
-  return !name.contains("..") && name.size() <= 160 &&
-         std::ranges::all_of(name, [](char c) { return text::isWordChar(c) || c == '-' || c == '.'; });
+  return !name.contains("..") && text::isName(name, 160, "_-.");
 }
 
 std::string window(std::string_view name, std::string_view content, std::uint64_t startByte,

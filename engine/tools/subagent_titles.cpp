@@ -19,10 +19,7 @@ constexpr Action actions[] = {{"stop", "stop", "stopping", "stopped"},
                               {"close", "close", "closing", "closed"},
                               {"status", "check", "checking", "checked"}};
 
-std::string_view textMember(const json::Value& arguments, std::string_view name) {
-  const std::string* value = json::stringMember(arguments, name);
-  return value ? std::string_view(*value) : std::string_view();
-}
+using json::textMember;
 
 // "a, b"; empty when the list holds anything but names.
 std::string joinedAgents(const json::Value& arguments) {

@@ -32,13 +32,6 @@ struct Schema {
   }
 };
 
-bool holdsWord(std::string_view words, std::string_view word) {
-  while (!words.empty()) {
-    if (text::next(words, ' ') == word) return true;
-  }
-  return false;
-}
-
 FieldClass classOf(const SchemaMember& member) {
   switch (member.type) {
     case SchemaType::integer:
@@ -60,7 +53,8 @@ FieldClass classOf(const SchemaMember& member) {
 Schema schemaOf(const ObjectSchema& parameters) {
   Schema schema{.closed = parameters.closed};
   for (const SchemaMember& member : parameters.members)
-    schema.fields.push_back({member.name, classOf(member), holdsWord(parameters.required, member.name)});
+    schema.fields.push_back(
+        {member.name, classOf(member), text::holdsWord(parameters.required, member.name)});
   return schema;
 }
 

@@ -7,16 +7,11 @@
 namespace tarv::shellAnswers {
 namespace {
 
+using json::textMember;
+
 // Members of an answer are looked for only where their name occurs: answers may be long.
 std::optional<json::Value> readWith(std::string_view name, std::string_view text) {
-  if (!text.contains(name)) return std::nullopt;
-  auto body = json::parse(text);
-  return body && body->object() ? std::optional(std::move(*body)) : std::nullopt;
-}
-
-std::string textMember(const json::Value& object, std::string_view name) {
-  const std::string* text = json::stringMember(object, name);
-  return text ? *text : std::string();
+  return text.contains(name) ? json::parseObject(text) : std::nullopt;
 }
 
 std::optional<json::Value> argumentsOf(const ToolCall& call) {
@@ -28,14 +23,14 @@ std::optional<json::Value> argumentsOf(const ToolCall& call) {
 std::string errorCode(std::string_view answer) {
   const auto body = readWith("\"error\"", answer);
   const json::Value* error = body ? body->find("error") : nullptr;
-  return error ? textMember(*error, "code") : "";
+  return std::string(error ? textMember(*error, "code") : "");
 }
 
 bool startedAndRuns(const ToolCall& call, std::string_view answer) {
   const auto body = readWith("\"running\"", answer);
   const auto arguments = body ? argumentsOf(call) : std::nullopt;
   if (!arguments || textMember(*body, "state") != "running") return false;
-  const std::string action = textMember(*arguments, "action");
+  const std::string_view action = textMember(*arguments, "action");
   return action.empty() || action == "run";
 }
 
@@ -53,7 +48,7 @@ std::string newOutput(std::string_view answer) {
 
 std::string notice(std::string_view answer) {
   const auto body = readWith("\"notice\"", answer);
-  const std::string whole = body ? textMember(*body, "notice") : "";
+  const std::string_view whole = body ? textMember(*body, "notice") : "";
   std::string kept;
   for (std::string_view lines = whole; !lines.empty();) {
     const std::string_view line = text::next(lines, '\n');
@@ -65,10 +60,10 @@ std::string notice(std::string_view answer) {
 
 std::string logFile(std::string_view commandRecord) {
   const auto record = readWith("\"output_file\"", commandRecord);
-  const std::string kind = record ? textMember(*record, "kind") : "";
+  const std::string_view kind = record ? textMember(*record, "kind") : "";
   if (kind != "command" && kind != "foreground") return {};
-  const std::string path = textMember(*record, "output_file");
-  const std::string_view name = std::string_view(path).substr(path.rfind('/') + 1);
+  const std::string_view path = textMember(*record, "output_file");
+  const std::string_view name = path.substr(path.rfind('/') + 1);
   const bool log = name.starts_with("tarv-command-") && name.ends_with(".log") &&
                    !name.ends_with(".stdout.log") && !name.ends_with(".stderr.log");
   return log ? std::string(name) : "";

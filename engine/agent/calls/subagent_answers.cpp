@@ -13,11 +13,6 @@ namespace {
 
 using Outcome = agentsTool::CallOutcome;
 
-std::optional<json::Value> readObject(std::string_view text) {
-  auto value = json::parse(text);
-  return value && value->object() ? std::optional(std::move(*value)) : std::nullopt;
-}
-
 std::optional<bool> flag(const json::Value& object, std::string_view name) {
   const json::Value* value = object.find(name);
   return value ? value->boolean() : std::nullopt;
@@ -55,7 +50,7 @@ std::string line(const ToolCall& call, const Outcome& outcome, std::string_view 
 
 std::string summary(const ToolCall& call, std::string_view answer) {
   constexpr std::string_view deliveries[] = {"queued", "applied", "not_applied"};
-  const auto body = readObject(answer);
+  const auto body = json::parseObject(answer);
   const auto ok = body ? flag(*body, "ok") : std::nullopt;
   if (!ok) return {};
   if (*ok && speaksOfSeveral(call)) {
@@ -83,7 +78,7 @@ std::string_view failureWord(std::string_view answer) {
       {"child_interrupted", "Interrupted"},
       {"child_lost", "Interrupted"},
   };
-  const auto body = readObject(answer);
+  const auto body = json::parseObject(answer);
   const std::string* code =
       body && flag(*body, "ok") == false ? json::stringMember(*body, "error_code") : nullptr;
   const auto found =
