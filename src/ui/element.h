@@ -31,6 +31,7 @@ class ScrollHandle {
     Rect viewport;
     std::optional<std::size_t> reveal;
     bool to_end = false;
+    float shifted = 0;  // how far the offset followed what grew or shrank above, since someone asked
   };
   ScrollHandle() : state_(std::make_shared<State>()) {}
   Point offset() const { return state_->offset; }

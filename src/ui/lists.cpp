@@ -139,9 +139,13 @@ void BlockState::splice(std::size_t first, std::size_t removed, std::size_t adde
   first = std::min(first, heights.size());
   removed = std::min(removed, heights.size() - first);
   // What comes and goes above the visible part doesn't move it.
-  float& offset = data_->scroll.state().offset.y;
+  ScrollHandle::State& scroll = data_->scroll.state();
   const float top = data_->top_of(first), bottom = data_->top_of(first + removed);
-  if (offset < 0 && bottom <= -offset) offset += bottom - top - guessed_height * static_cast<float>(added);
+  if (scroll.offset.y < 0 && bottom <= -scroll.offset.y) {
+    const float shift = bottom - top - guessed_height * static_cast<float>(added);
+    scroll.offset.y += shift;
+    scroll.shifted += shift;
+  }
   const auto at = heights.begin() + static_cast<std::ptrdiff_t>(first);
   heights.insert(heights.erase(at, at + static_cast<std::ptrdiff_t>(removed)), added, guessed_height);
   data_->version++;
@@ -215,6 +219,7 @@ class Blocks : public Content {
       }
       if (at_end) seen = std::max(0.0F, data.total() - bounds.height);
       scroll.offset.y = -seen;
+      scroll.shifted += before - seen;
       if (seen == before) break;
     }
     built_ = std::move(built);

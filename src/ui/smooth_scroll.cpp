@@ -32,6 +32,7 @@ void on_wheel(WheelEvent& event, Window& window, const ScrollHandle& handle, Sta
   if (is_near(by, {}, dead_zone)) return;
   event.stop_propagation();
   const bool running = state.is_animating();
+  if (!running) handle.state().shifted = 0;
   state.target_ = clamped((running ? state.target_ : handle.offset()) + by, handle.max_offset());
   if (running) return;
 
@@ -43,6 +44,7 @@ void on_wheel(WheelEvent& event, Window& window, const ScrollHandle& handle, Sta
       co_await wait_ms(app, tick);
       const double now = app.now(), step = std::clamp(now - before, 4.0, 50.0);
       before = now;
+      state.target_.y += std::exchange(handle.state().shifted, 0.0F);
       const Point at = handle.offset(), target = state.target_;
       const auto part = static_cast<float>(1 - std::exp(-step / time_constant));
       const Point next{at.x + (target.x - at.x) * part, at.y + (target.y - at.y) * part};

@@ -70,6 +70,26 @@ TEST(EffortSlider, APressADragAndAReleaseOutsideChooseALevel) {
   EXPECT_FALSE(test.window->needs_draw());  // at rest nothing is painted
 }
 
+TEST(SmoothScroll, GlidesAsFarAsAskedOverBlocksOfUnknownHeight) {
+  TestApp test;
+  const BlockState blocks(100);
+  const auto state = std::make_shared<smooth_scroll::State>();
+  test.show(
+      [&](Window&) {
+        const Element list = BlockList("list", blocks, [](std::size_t i, Window&) {
+                               return Box(Id("block", i)).height(300);
+                             }).fill_rest();
+        return Box("root").child(smooth_scroll::attach(list, blocks.scroll(), state));
+      },
+      300, 400);
+  blocks.scroll().scroll_to_item(50);
+  test.window->redraw();
+  EXPECT_EQ(test.find("block-50").bounds.y, 0);
+  for (int i = 0; i < 60; i++) test.wheel("list", {0, 1});
+  test.advance(400);
+  EXPECT_NEAR(test.find("block-42").bounds.y, 60 * 42 - 8 * 300, 0.5);
+}
+
 TEST(SmoothScroll, AWheelGlidesToItsTargetAndATouchpadStopsIt) {
   TestApp test;
   const ScrollHandle handle;
