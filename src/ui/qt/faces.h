@@ -1,4 +1,4 @@
-// The fonts that shaped glyphs refer to, shared by shaping and painting. For the files of this folder.
+// The fonts that shaped glyphs refer to, and what Qt shapes with them. For the files of this folder.
 #pragma once
 
 #include <QRawFont>
@@ -10,9 +10,16 @@ namespace tarv::ui {
 class Faces : public TextSystem {
  public:
   const QRawFont& face(std::uint32_t index) const { return faces_[index]; }
+  std::vector<std::size_t> boundaries(std::string_view text, Boundary kind) override;
 
  protected:
+  // Text of any script, at Qt's pace. Without a width (-1) in one line.
+  std::vector<Line> shape_with_qt(std::string_view text, const Font& font, std::span<const TextRun> runs,
+                                  float width);
+
+ private:
   std::uint32_t index_of(const QRawFont& font);
+
   std::vector<QRawFont> faces_;
 };
 

@@ -31,7 +31,8 @@ TEST_F(QtTextTest, LinesOfAnyScriptHoldAllOfTheirText) {
        {"A paragraph that is long enough to need several lines, all of them short.",
         "日本語の文章は単語の間に空白がありません。中文也是如此。",
         "مرحبا بالعالم، هذا سطر من اليمين إلى اليسار",
-        "averyveryverylongwordthatfitsnowhereatallinanylineandmustbecut", "one\n\ntwo\n"}) {
+        "averyveryverylongwordthatfitsnowhereatallinanylineandmustbecut", "one\n\ntwo\n",
+        "bytes \xFF\xFE that are \x80 no text \xE6\x97 at all \xF0\x9F, of a file or a command"}) {
     const auto lines = system->shape_text(text, font, {}, 120);
     EXPECT_GE(lines.size(), 3U) << text;
     std::size_t end = 0;
