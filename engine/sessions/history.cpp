@@ -118,7 +118,8 @@ Result<Start> startAfterCompaction(const LogSource& source, LogPosition at) {
 
 }  // namespace
 
-Result<std::vector<ConversationFrame>> readHistory(const LogSource& source, const SessionLogState& state) {
+Result<std::vector<ConversationFrame>> readHistory(const LogSource& source, const SessionLogState& state,
+                                                   std::optional<CutOffTurn>* cutOff) {
   std::vector<ConversationFrame> history;
   Start start{.from = logStart};
   if (state.lastCompactionSeq && state.compactionOffset) {
@@ -127,10 +128,11 @@ Result<std::vector<ConversationFrame>> readHistory(const LogSource& source, cons
   }
   std::optional<std::uint64_t> firstTurn;
   ReplaySink sink{.turn = [&](ConversationFrame frame, std::uint64_t turn) -> Result<> {
-    if (!firstTurn) firstTurn = turn;
-    history.push_back(std::move(frame));
-    return {};
-  }};
+                    if (!firstTurn) firstTurn = turn;
+                    history.push_back(std::move(frame));
+                    return {};
+                  },
+                  .cutOff = cutOff};
   TRY(replayLog(source, start.from, sink));
 
   if (firstTurn && (start.cut.steps != 0 || start.cut.steering != 0)) {
@@ -188,7 +190,7 @@ Result<LoadedSession> loadSession(const LogSource& source, const SessionLogState
   if (auto language = state.text(SetKey::language); language && !text::trim(*language).empty())
     loaded.language = text::trim(*language);
   loaded.workspace = state.text(SetKey::workspace).value_or("");
-  loaded.history = TRY(readHistory(source, state));
+  loaded.history = TRY(readHistory(source, state, &loaded.cutOff));
   return loaded;
 }
 

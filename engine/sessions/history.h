@@ -9,7 +9,8 @@ namespace tarv::sessions {
 struct LoadedSession;
 
 // InvalidSessionFormat, InvalidConversationFrame, file errors.
-Result<std::vector<ConversationFrame>> readHistory(const LogSource& source, const SessionLogState& state);
+Result<std::vector<ConversationFrame>> readHistory(const LogSource& source, const SessionLogState& state,
+                                                   std::optional<CutOffTurn>* cutOff = nullptr);
 
 struct HistoryPage {
   std::vector<ConversationFrame> turns;  // oldest first

@@ -12,6 +12,7 @@
 #include "engine/sessions/log_reader.h"
 #include "engine/sessions/saved_result.h"
 #include "engine/sessions/store_error.h"
+#include "engine/sessions/stored_values.h"
 #include "engine/sessions/turn_assembler.h"
 
 namespace tarv::sessions {
@@ -20,6 +21,7 @@ namespace {
 struct FinishedTurn {
   ConversationFrame frame;
   std::uint64_t turn = 0;
+  std::optional<CutOffTurn> cutOff;
 };
 
 template <class T>
@@ -68,7 +70,7 @@ class Replay {
   Result<> takeSideItem(const Item& item);
   Result<> takeInput(UserInput input);
   Result<> interrupted(const TurnInterrupted& record);
-  Result<> complete(ConversationFrame frame, bool resumable);
+  Result<> complete(ConversationFrame frame, std::optional<CutOffTurn> cutOff = std::nullopt);
   Result<> emit(FinishedTurn turn);
   Result<> emitCompactions();
   void restoreOutputs(ConversationFrame& frame) const;
@@ -87,6 +89,7 @@ class Replay {
   std::vector<ToolCall> running_;
   std::optional<std::string> runningText_;
   std::vector<std::string> seenCalls_;
+  CutOffTurn cutOff_;  // should it end so
 
   std::optional<FinishedTurn> held_;  // ended by a crash or a closed window: the next turn may go on with it
   std::optional<FinishedTurn> pending_;   // the next turn takes its place
@@ -102,6 +105,7 @@ Result<> Replay::take(const LogRecord& record) {
     running_.clear();
     runningText_.reset();
     seenCalls_.clear();
+    cutOff_ = {};
     return {};
   }
   if (const auto* item = std::get_if<Item>(&record)) return takeItem(*item);
@@ -116,8 +120,8 @@ Result<> Replay::take(const LogRecord& record) {
 }
 
 Result<> Replay::takeItem(const Item& item) {
-  constexpr std::string_view ignored[] = {"recovery",       "turn_closing", "workspace_capture",
-                                          "model_recovery", "child_report", "turn_yielded"};
+  constexpr std::string_view ignored[] = {"turn_closing", "workspace_capture", "model_recovery",
+                                          "child_report", "turn_yielded"};
   if (std::ranges::find(ignored, item.type) != std::end(ignored)) return {};
   if (item.type == "superseded") {
     superseded_ = true;
@@ -128,6 +132,13 @@ Result<> Replay::takeItem(const Item& item) {
   if (item.type == "turn_continued") {
     continued_ = true;
     extends_ = read && fields_.optBool("extends").value_or(std::nullopt).value_or(false);
+    auto crashes = read ? fields_.optU64("crashes").value_or(std::nullopt) : std::nullopt;
+    cutOff_.crashes = static_cast<unsigned>(std::min<std::uint64_t>(crashes.value_or(0), 255));
+    return {};
+  }
+  if (item.type == "recovery") {
+    auto record = read ? fields_.optText("record").value_or(std::nullopt) : std::nullopt;
+    cutOff_.retries = digestFromHex(record.value_or(""));
     return {};
   }
   if (!read) return fail(Error::InvalidSessionFormat);
@@ -157,13 +168,13 @@ Result<> Replay::takeConversationItem(const Item& item) {
   if (type == "context_note") return assembler_.addNote(TRY(items::readNote(fields_)));
   if (type == "turn_end") {
     AnsweredTurn turn = TRY(assembler_.finish(TRY(items::readEnd(fields_))));
-    return complete(std::move(turn), false);
+    return complete(std::move(turn));
   }
   if (type == "interruption") {
     items::EndItem end = TRY(items::readInterruption(fields_, assembler_.interruption()));
     InterruptedTurn turn = TRY(assembler_.interrupt(std::move(end), true));
     ended_ = true;
-    return complete(std::move(turn), false);
+    return complete(std::move(turn));
   }
   if (type == "turn_effort") {
     auto effort = settings::parseAutoOrName(TRY(fields_.requiredText("effort")));
@@ -282,23 +293,25 @@ Result<> Replay::interrupted(const TurnInterrupted& record) {
   assembler_.interruption().failed =
       record.reason == InterruptReason::failed || record.reason == InterruptReason::crash;
   InterruptedTurn turn = TRY(assembler_.interrupt({}, false));
-  return complete(std::move(turn), resumable);
+  if (!resumable) return complete(std::move(turn));
+  if (record.reason == InterruptReason::crash) ++cutOff_.crashes;
+  return complete(std::move(turn), cutOff_);
 }
 
 // A finished turn goes to the sink after the one that was held before it; a resumable one is held itself.
-Result<> Replay::complete(ConversationFrame frame, bool resumable) {
+Result<> Replay::complete(ConversationFrame frame, std::optional<CutOffTurn> cutOff) {
   restoreOutputs(frame);
-  FinishedTurn finished{std::move(frame), turn_};
+  FinishedTurn finished{std::move(frame), turn_, cutOff};
   if (std::exchange(continuing_, false)) {
     if (!held_) return fail(Error::InvalidConversationFrame);
-    finished = {merged(std::move(held_->frame), std::move(finished.frame)), held_->turn};
+    finished = {merged(std::move(held_->frame), std::move(finished.frame)), held_->turn, cutOff};
     held_.reset();
   } else if (held_) {
     TRY(emit(std::move(*std::exchange(held_, std::nullopt))));
   }
   pending_.reset();
   TRY(emitCompactions());
-  if (!resumable) return emit(std::move(finished));
+  if (!cutOff) return emit(std::move(finished));
   held_ = std::move(finished);
   return {};
 }
@@ -315,6 +328,7 @@ Result<> Replay::emitCompactions() {
 
 Result<> Replay::finish() {
   // A turn that has no end yet is not delivered.
+  if (held_ && sink_.cutOff) *sink_.cutOff = held_->cutOff;
   if (held_) TRY(emit(std::move(*held_)));
   return emitCompactions();
 }

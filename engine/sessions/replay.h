@@ -4,9 +4,18 @@
 #include <functional>
 
 #include "engine/conversation/frame.h"
+#include "engine/conversation/recovery.h"
 #include "engine/sessions/journal.h"
 
 namespace tarv::sessions {
+
+// A crash or a closed window ended the last turn. The next one may go on with it.
+struct CutOffTurn {
+  unsigned crashes = 0;                        // that the user's prompt has met so far
+  std::optional<RetryStatusSnapshot> retries;  // of the model call that was tried again just then
+
+  bool operator==(const CutOffTurn&) const = default;
+};
 
 struct ReplaySink {
   // A finished turn, with its number. An error ends the replay.
@@ -15,6 +24,7 @@ struct ReplaySink {
   std::function<Result<>(std::string_view data)> compacted;
   // Set when the log is damaged: the turns before the damage are delivered. Without it that is an error.
   bool* damaged = nullptr;
+  std::optional<CutOffTurn>* cutOff = nullptr;
 };
 
 // From `from`, which must not lie within a turn, up to the line that begins at `stopBefore`. A turn that a

@@ -19,6 +19,7 @@
 #include "engine/conversation/usage.h"
 #include "engine/sessions/journal.h"
 #include "engine/sessions/recorded_turn.h"
+#include "engine/sessions/replay.h"
 
 namespace tarv::sessions {
 
@@ -38,6 +39,7 @@ struct LoadedSession {
   // Oldest first; with a summary in front where earlier turns were compacted. Turns that a crash or a closed
   // window ended are there as interrupted ones.
   std::vector<ConversationFrame> history;
+  std::optional<CutOffTurn> cutOff;  // the last turn, if it can go on
 };
 
 class Session {

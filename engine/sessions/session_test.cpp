@@ -240,12 +240,21 @@ TEST_F(SessionTest, TellsWhatACrashCutOff) {
   EXPECT_EQ(cut.turn.steps[0].calls[0].id, "c1");
   EXPECT_EQ(cut.turn.steps[0].results[0].output, resumeNote::partlyRun);
 
+  EXPECT_EQ(session->load()->cutOff, CutOffTurn{.crashes = 1});
+
   // The same prompt again goes on with that turn and takes its place.
   session->continueInterrupted(1);
+  RetryStatusSnapshot retries{1, 2};
+  ASSERT_TRUE(session->saveStep({.user = {.text = "two"}}));
+  ASSERT_TRUE(session->saveCallStatus({.snapshot = retries}));
+  ASSERT_THAT(crash(session), SizeIs(2));
+  EXPECT_EQ(session->load()->cutOff, (CutOffTurn{2, retries}));
+  session->continueInterrupted(2);
   ASSERT_TRUE(session->commitTurn(AnsweredTurn{.user = {.text = "two"}, .assistant = "2"}));
   history = session->load()->history;
   ASSERT_THAT(history, SizeIs(2));
   EXPECT_EQ(std::get<AnsweredTurn>(history[1]).assistant, "2");
+  EXPECT_EQ(session->load()->cutOff, std::nullopt);
 }
 
 // Three calls of one answer, of which the first has ended.
