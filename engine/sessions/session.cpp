@@ -1,5 +1,6 @@
 #include "engine/sessions/session.h"
 
+#include "engine/sessions/cancel_marks.h"
 #include "engine/sessions/history.h"
 #include "engine/sessions/line.h"
 #include "engine/sessions/saved_result.h"
@@ -98,6 +99,7 @@ Result<> Session::recordChildren(std::vector<LogRecord> records) {
 }
 
 Result<> Session::close() {
+  cancelMarks::forget(*this);
   holdTurnEnd();
   Lock lock(mutex_);
   turn_.reset();

@@ -82,9 +82,12 @@ class Session {
   // A capture of the workspace (JSON text) that belongs to the turn.
   void addCapture(std::string capture);
 
-  // Notes, as soon as the log can be written, that the user cancelled the turn; should the engine stop before
-  // the turn has ended, it counts as cancelled. Waits a second at most.
+  // Notes that the user cancelled the turn; should the engine stop before the turn has ended, it counts as
+  // cancelled. Doesn't wait for a session that is busy: the note follows as soon as it is free
+  // (cancel_marks.h).
   void markCancelled();
+  // Writes the note if it is owed. False while the session is busy.
+  bool tryCancelMark();
   // The run is being closed: the open turn will count as cut off, not as ended, so that it can go on later.
   void holdTurnEnd();
   // The next turn goes on with the one that was cut off and takes its place in the history.
@@ -140,6 +143,9 @@ class Session {
   Result<> set(SetKey key, std::string value);
   Result<std::string> storeBlob(std::string_view bytes);
   void forgetTurn();
+  bool isTurnSuperseded() const { return turn_ && cancelled_; }
+  bool isMarkDeferred() const;
+  void markCancelSynced();
 
   const std::unique_ptr<SessionJournal> journal_;
   mutable std::timed_mutex mutex_;

@@ -4,9 +4,11 @@
 
 #include <regex>
 
+#include "engine/base/clock.h"
 #include "engine/base/digest.h"
 #include "engine/base/faulty_io.h"
 #include "engine/conversation/prompt_tags.h"
+#include "engine/sessions/cancel_marks.h"
 #include "engine/sessions/history.h"
 #include "engine/sessions/testing.h"
 
@@ -406,6 +408,36 @@ TEST_F(SessionTest, GoesOnAfterALargeTextCouldNotBeStored) {
         EXPECT_TRUE(ended || ended.error() == Error::NoSpaceLeft) << errorName(ended.error());
       });
   EXPECT_TRUE(stored);
+}
+
+TEST_F(SessionTest, ACancelWaitsForNobodyAndIsNotedAllTheSame) {
+  auto session = create();
+  ASSERT_TRUE(session->saveStep({.user = {.text = "one"}}));
+  const std::string large(30'000'000, 'x');
+  std::atomic<bool> done = false;
+  std::jthread busy([&] {
+    EXPECT_TRUE(session->saveResult(large));
+    done = true;
+  });
+  clock::sleepMs(20);
+  session->markCancelled();
+  EXPECT_FALSE(done);
+  EXPECT_TRUE(cancelMarks::await(std::chrono::seconds(20)));
+  EXPECT_THAT(kinds(session->id()), testing::Contains("turn_cancelling"));
+}
+
+TEST_F(SessionTest, AnOwedCancelMarkIsWrittenWhenTheSessionCloses) {
+  auto session = create();
+  ASSERT_TRUE(session->saveStep({.user = {.text = "one"}}));
+  setenv("TARV_TEST_CANCEL_MARK_DEFERRED", "1", 1);
+  session->markCancelled();
+  ASSERT_TRUE(session->saveStep({.user = {.text = "one"}, .turn = {.steps = {{.assistant = "I do."}}}}));
+  EXPECT_EQ(cancelMarks::sweepDeferred(), 1u);
+  EXPECT_THAT(kinds(session->id()), testing::Not(testing::Contains("turn_cancelling")));
+  ASSERT_TRUE(session->close());
+  unsetenv("TARV_TEST_CANCEL_MARK_DEFERRED");
+  EXPECT_EQ(cancelMarks::sweepDeferred(), 0u);
+  EXPECT_THAT(kinds(session->id()), testing::IsSupersetOf({"turn_cancelling", "cancel"}));
 }
 
 TEST_F(SessionTest, CountsACancelledTurnAsCancelledAndAClosedOneAsCutOff) {

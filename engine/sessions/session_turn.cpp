@@ -2,10 +2,13 @@
 #include <fmt/format.h>
 
 #include "engine/base/digest.h"
+#include "engine/base/env.h"
+#include "engine/base/files.h"
 #include "engine/base/paths.h"
 #include "engine/base/text.h"
 #include "engine/base/trace.h"
 #include "engine/sessions/blobs.h"
+#include "engine/sessions/cancel_marks.h"
 #include "engine/sessions/line.h"
 #include "engine/sessions/saved_result.h"
 #include "engine/sessions/session.h"
@@ -67,7 +70,7 @@ Result<> Session::write(Records records, Records ending) {
     for (const std::string& id : pendingBlobs_)
       if (auto& ids = std::get<Item>(*first).blobs; std::ranges::find(ids, id) == ids.end())
         ids.push_back(id);
-  if (ending.empty() && cancelled_ && !turn.cancelMarked) {
+  if (ending.empty() && cancelled_ && !turn.cancelMarked && !isMarkDeferred()) {
     batch.push_back(TurnCancelling{});
     turn.cancelMarked = true;
   }
@@ -232,21 +235,35 @@ void Session::addCapture(std::string capture) {
 
 void Session::markCancelled() {
   cancelled_ = true;
-  Lock lock(mutex_, lockLimit);
-  if (!lock || !turn_) {
-    // Without a turn there is nothing to cancel; a turn that is being written takes the mark along.
-    if (lock) cancelled_ = false;
-    return;
-  }
-  if (!turn_->cancelMarked)
-    if (auto marked = write({}); !marked)
-      log::trace("session", "event=cancel_mark_failed session={} error={}", id(), errorName(marked.error()));
+  if (!tryCancelMark()) cancelMarks::owe(*this);
+}
+
+bool Session::tryCancelMark() {
+  if (isMarkDeferred()) return false;
+  Lock lock(mutex_, std::try_to_lock);
+  if (!lock) return false;
+  if (!turn_) cancelled_ = false;  // there is nothing to cancel
+  if (isTurnSuperseded() && !turn_->cancelMarked) markCancelSynced();
+  return true;
+}
+
+bool Session::isMarkDeferred() const {
+  return !held_ && env::get("TARV_TEST_CANCEL_MARK_DEFERRED") == "1";
+}
+
+void Session::markCancelSynced() {
+  if (auto marked = write({}); !marked)
+    return log::trace("session", "event=cancel_mark_failed session={} error={}", id(),
+                      errorName(marked.error()));
+  if (auto path = env::get("TARV_TEST_CANCEL_MARK_SYNCED"); path && path->starts_with('/'))
+    (void)fs::writeFile(fs::here, *path, "cancel_mark_synced");
 }
 
 void Session::holdTurnEnd() {
   held_ = true;
   Lock lock(mutex_, lockLimit);
   if (!lock || !turn_ || turn_->closing || turn_->cancelMarked) return;
+  if (isTurnSuperseded()) return markCancelSynced();
   Records closing;
   closing.push_back(Item{.type = "turn_closing", .data = "{}"});
   turn_->closing = write(std::move(closing)).has_value();
