@@ -8,6 +8,7 @@
 
 #include "engine/base/digest.h"
 #include "engine/base/io.h"
+#include "engine/base/text.h"
 #include "engine/base/trace.h"
 #include "engine/sessions/store_error.h"
 #include "native/random.h"
@@ -58,9 +59,9 @@ Result<std::string> storeNew(const fs::Folder& folder, std::uint64_t size, std::
 
 }  // namespace
 
-bool isId(std::string_view text) {
-  return text.size() == 64 &&
-         std::ranges::all_of(text, [](char c) { return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f'); });
+bool isId(std::string_view id) {
+  return id.size() == 64 &&
+         std::ranges::all_of(id, [](char c) { return text::isHexDigit(c) && !text::isUpper(c); });
 }
 
 Result<std::string> store(const fs::Folder& folder, std::string_view bytes,

@@ -15,7 +15,7 @@ inline constexpr std::uint64_t maxBytes = 536'870'912;
 inline constexpr std::size_t maxInlineBytes = 262'144;
 
 // 64 lowercase hexadecimal digits.
-bool isId(std::string_view text);
+bool isId(std::string_view id);
 
 // In each of these `folder` is the session's "blobs". Failures of files have the store's names
 // (store_error.h). The content is on the disk before it has its name; what is there already is not written

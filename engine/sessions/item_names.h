@@ -36,4 +36,9 @@ inline constexpr std::string_view terminalFailureNames[] = {"invalid_request",
                                                             "capacity_exceeded",
                                                             "cancelled"};
 
+template <class T>
+std::string_view nameOf(const auto& names, T value) {
+  return names[static_cast<std::size_t>(value)];
+}
+
 }  // namespace tarv::sessions

@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "engine/base/clock.h"
 #include "engine/base/json.h"
 
 namespace tarv::sessions {
@@ -30,6 +31,10 @@ constexpr Tables tables = makeTables();
 constexpr std::string_view hexDigits = "0123456789abcdef";
 
 }  // namespace
+
+std::uint64_t lineTime() {
+  return static_cast<std::uint64_t>(std::max<std::int64_t>(clock::nowMs(), 0));
+}
 
 std::string lineString(std::string_view text) {
   std::string out = "\"";

@@ -14,6 +14,9 @@ namespace tarv::sessions {
 // A whole line, its line feed included.
 inline constexpr std::size_t maxLineBytes = 4'194'304;
 
+// The time of a line that is written now, in milliseconds.
+std::uint64_t lineTime();
+
 // The text as a JSON string. Differs from json::writeString in the escapes of two control bytes, \b and \f.
 std::string lineString(std::string_view text);
 

@@ -5,10 +5,10 @@
 #include <algorithm>
 #include <charconv>
 
-#include "engine/base/clock.h"
 #include "engine/base/json.h"
 #include "engine/base/text.h"
 #include "engine/base/trace.h"
+#include "engine/sessions/line.h"
 #include "engine/sessions/log_load.h"
 #include "engine/sessions/store_error.h"
 
@@ -129,7 +129,7 @@ Result<SessionIndex> currentIndex(SessionStore& store) {
   }
   for (IndexedSession& entry : gone) {
     entry.deleted = true;
-    entry.updated = static_cast<std::uint64_t>(std::max<std::int64_t>(clock::nowMs(), 0));
+    entry.updated = lineTime();
     index.remove(entry.id);
     store.updateIndex(entry);
   }

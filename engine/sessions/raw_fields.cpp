@@ -30,7 +30,7 @@ std::size_t endOfString(std::string_view text, std::size_t at) {
     if (text[at] == 'u') {
       if (text.size() - at < 5) return none;
       for (int digit = 0; digit < 4; ++digit)
-        if (!std::isxdigit(static_cast<unsigned char>(text[++at]))) return none;
+        if (!text::isHexDigit(text[++at])) return none;
     } else if (std::string_view("\"\\/bfnrt").find(text[at]) == none) {
       return none;
     }

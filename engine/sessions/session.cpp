@@ -60,13 +60,20 @@ Result<> Session::set(SetKey key, std::string value) {
   return {};
 }
 
+std::string Session::usageText() const {
+  std::string text;
+  json::JsonWriter writer(text);
+  writeUsage(writer, *usage_, UsageForm::log);
+  return text;
+}
+
 Result<> Session::addUsage(const TokenUsage& usage) {
   if (usage == TokenUsage()) return {};
   Lock lock(mutex_);
   if (!usage_) usage_.emplace();
   usage_->add(usage);
   usageDue_ = true;
-  return turn_ ? Result<>() : set(SetKey::usage, writeUsage(*usage_));
+  return turn_ ? Result<>() : set(SetKey::usage, usageText());
 }
 
 Result<> Session::setBinding(const SessionBinding& binding) {

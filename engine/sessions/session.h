@@ -141,6 +141,7 @@ class Session {
   Result<> saveOutputs(const TurnRecord& turn);
   Result<> saveOutput(const ToolResult& result);
   Result<> set(SetKey key, std::string value);
+  std::string usageText() const;
   Result<std::string> storeBlob(std::string_view bytes);
   void forgetTurn();
   bool isTurnSuperseded() const { return turn_ && cancelled_; }

@@ -2,13 +2,9 @@
 
 #include <gmock/gmock.h>
 
-#include <regex>
-
-#include "engine/base/clock.h"
 #include "engine/base/digest.h"
 #include "engine/base/faulty_io.h"
 #include "engine/conversation/prompt_tags.h"
-#include "engine/sessions/cancel_marks.h"
 #include "engine/sessions/history.h"
 #include "engine/sessions/testing.h"
 
@@ -17,59 +13,6 @@ namespace {
 
 using testing::ElementsAre;
 using testing::SizeIs;
-
-ToolCall call(std::string id, std::string name = "shell") {
-  return {.id = std::move(id), .name = std::move(name), .arguments = R"({"command":"make"})"};
-}
-
-ToolResult result(const ToolCall& call, std::string output) {
-  ToolResult result{
-      .callId = call.id, .toolName = call.name, .output = std::move(output), .createdAtMs = 1718000000000};
-  result.outputBytes = result.storedBytes = result.output.size();
-  return result;
-}
-
-// What a result reads like after it was saved with the session.
-ToolResult saved(ToolResult result) {
-  result.outputHandle = "result-" + digest::sha256Hex(result.output) + ".txt";
-  result.preview = result.output.substr(0, 4096);
-  return result;
-}
-
-class SessionTest : public StoreTest {
- protected:
-  std::unique_ptr<Session> create() {
-    SessionSettings settings{.binding = SessionBinding{.model = {{}, "model-a"}}};
-    auto session = Session::create(store_, {.workspace = "/srv/work", .host = SessionHost::ask}, settings);
-    EXPECT_TRUE(session);
-    return std::move(*session);
-  }
-  std::vector<ConversationFrame> reopened(const std::string& id) {
-    auto session = Session::open(store_, id, {.host = SessionHost::ask});
-    EXPECT_TRUE(session) << errorName(session ? Error::None : session.error());
-    auto loaded = session ? (*session)->load() : fail(session.error());
-    EXPECT_TRUE(loaded) << errorName(loaded ? Error::None : loaded.error());
-    return loaded ? loaded->history : std::vector<ConversationFrame>();
-  }
-  // The engine dies; the session is opened again.
-  std::vector<ConversationFrame> crash(std::unique_ptr<Session>& session) {
-    std::string log = session->id() + "/log.jsonl";
-    write("copy.jsonl", read(log));
-    EXPECT_TRUE(session->close());
-    write(log, read("copy.jsonl"));
-    session = std::move(*Session::open(store_, session->id(), {}));
-    return session->load()->history;
-  }
-  std::vector<std::string> kinds(const std::string& id) {
-    std::vector<std::string> kinds;
-    std::istringstream text(read(id + "/log.jsonl"));
-    std::regex kind(R"re("kind":"(\w+)"(?:,"turn":\d+)?(?:,"(?:type|key|reason)":"(\w+)")?)re");
-    std::smatch found;
-    for (std::string line; std::getline(text, line);)
-      if (std::regex_search(line, found, kind)) kinds.push_back(found[2].matched ? found[2] : found[1]);
-    return kinds;
-  }
-};
 
 // A turn with everything that a turn can hold.
 AnsweredTurn richTurn() {
@@ -226,111 +169,6 @@ TEST_F(SessionTest, WritesATurnAgainWhenItWasChanged) {
   EXPECT_THAT(reopened(session->id()), ElementsAre(ConversationFrame(turn)));
 }
 
-// The engine dies while a command runs.
-TEST_F(SessionTest, TellsWhatACrashCutOff) {
-  auto session = create();
-  ASSERT_TRUE(session->commitTurn(AnsweredTurn{.user = {.text = "one"}, .assistant = "1"}));
-  TurnRecord running{.steps = {{.assistant = "I run it.", .calls = {call("c1")}}}};
-  ASSERT_TRUE(session->saveStep({.user = {.text = "two"}, .turn = running}));
-  auto history = crash(session);
-  ASSERT_THAT(history, SizeIs(2));
-  const auto& cut = std::get<InterruptedTurn>(history[1]);
-  EXPECT_EQ(cut.user.text, "two");
-  EXPECT_TRUE(cut.failed);
-  ASSERT_THAT(cut.turn.steps, SizeIs(1));
-  EXPECT_EQ(cut.turn.steps[0].assistant, "I run it.");
-  EXPECT_EQ(cut.turn.steps[0].calls[0].id, "c1");
-  EXPECT_EQ(cut.turn.steps[0].results[0].output, resumeNote::partlyRun);
-
-  EXPECT_EQ(session->load()->cutOff, CutOffTurn{.crashes = 1});
-
-  // The same prompt again goes on with that turn and takes its place.
-  session->continueInterrupted(1);
-  RetryStatusSnapshot retries{1, 2};
-  ASSERT_TRUE(session->saveStep({.user = {.text = "two"}}));
-  ASSERT_TRUE(session->saveCallStatus({.snapshot = retries}));
-  ASSERT_THAT(crash(session), SizeIs(2));
-  EXPECT_EQ(session->load()->cutOff, (CutOffTurn{2, retries}));
-  session->continueInterrupted(2);
-  ASSERT_TRUE(session->commitTurn(AnsweredTurn{.user = {.text = "two"}, .assistant = "2"}));
-  history = session->load()->history;
-  ASSERT_THAT(history, SizeIs(2));
-  EXPECT_EQ(std::get<AnsweredTurn>(history[1]).assistant, "2");
-  EXPECT_EQ(session->load()->cutOff, std::nullopt);
-}
-
-// Three calls of one answer, of which the first has ended.
-class RunningCallsTest : public SessionTest {
- protected:
-  RunningCallsTest() {
-    record_.user.text = "Do all of it";
-    record_.turn.steps = {{.assistant = "I do.",
-                           .calls = {call("c1"), call("c2"), call("c3")},
-                           .replay = ProviderReplay{{{}, "model-a"}, "[1]"}}};
-    EXPECT_TRUE(session_->saveStep(record_));
-    EXPECT_TRUE(session_->saveToolResult(first_));
-  }
-  ModelStep& step() { return record_.turn.steps[0]; }
-  // What is left of the step when the user cancels it.
-  InterruptedTurn cancelled() {
-    std::erase_if(step().calls, [](const ToolCall& call) { return call.id != "c1"; });
-    step().results = {first_};
-    step().replay.reset();
-    return {.user = record_.user, .call = call("c2"), .turn = record_.turn};
-  }
-  // What is read back, which names the saved outputs.
-  ConversationFrame asSaved(InterruptedTurn turn) {
-    turn.turn.steps[0].results[0] = saved(first_);
-    return turn;
-  }
-
-  std::unique_ptr<Session> session_ = create();
-  RecoveryCheckpoint record_;
-  ToolResult first_ = result(call("c1"), "made");
-};
-
-TEST_F(RunningCallsTest, ACrashLosesNoResultThatWasReached) {
-  auto history = crash(session_);
-  ASSERT_THAT(history, SizeIs(1));
-  const ModelStep& kept = recordOf(history[0])->steps.at(0);
-  EXPECT_EQ(kept.assistant, "I do.");
-  ASSERT_THAT(kept.results, SizeIs(3));
-  EXPECT_EQ(kept.results[0], saved(first_));
-  EXPECT_EQ(kept.results[1].output, resumeNote::partlyRun);
-  EXPECT_EQ(kept.results[2].output, resumeNote::partlyRun);
-}
-
-TEST_F(RunningCallsTest, EachResultIsWrittenOnce) {
-  step().results = {first_, result(call("c2"), "2"), result(call("c3"), "3")};
-  ASSERT_TRUE(session_->saveToolResult(step().results[1]));
-  ASSERT_TRUE(session_->saveStep(record_));
-  AnsweredTurn turn{.user = record_.user, .assistant = "Done.", .turn = record_.turn};
-  ASSERT_TRUE(session_->commitTurn(turn));
-  ASSERT_TRUE(session_->close());
-  auto written = kinds(session_->id());
-  EXPECT_EQ(std::ranges::count(written, "tool_call"), 3);
-  EXPECT_EQ(std::ranges::count(written, "tool_result"), 3);
-  for (ToolResult& result : turn.turn.steps[0].results) result = saved(result);
-  EXPECT_THAT(reopened(session_->id()), ElementsAre(ConversationFrame(turn)));
-}
-
-TEST_F(RunningCallsTest, ACancelKeepsWhatWasCutOff) {
-  InterruptedTurn turn = cancelled();
-  ASSERT_TRUE(session_->commitTurn(turn));
-  ASSERT_TRUE(session_->close());
-  EXPECT_EQ(std::ranges::count(kinds(session_->id()), "superseded"), 0);
-  EXPECT_THAT(reopened(session_->id()), ElementsAre(asSaved(turn)));
-}
-
-TEST_F(RunningCallsTest, WhatTheLogCannotHoldBehindOpenCallsIsWrittenAnew) {
-  InterruptedTurn turn = cancelled();
-  turn.turn.contextNotes = {{.text = "rules changed", .afterSteps = 1}};
-  ASSERT_TRUE(session_->commitTurn(turn));
-  ASSERT_TRUE(session_->close());
-  EXPECT_EQ(std::ranges::count(kinds(session_->id()), "superseded"), 1);
-  EXPECT_THAT(reopened(session_->id()), ElementsAre(asSaved(turn)));
-}
-
 TEST_F(SessionTest, KeepsWhatStandsBesideTheConversation) {
   auto session = create();
   ASSERT_TRUE(session->commitTurn(InterruptedTurn{.user = {.text = std::string(resumeNote::unfinished)}}));
@@ -408,51 +246,6 @@ TEST_F(SessionTest, GoesOnAfterALargeTextCouldNotBeStored) {
         EXPECT_TRUE(ended || ended.error() == Error::NoSpaceLeft) << errorName(ended.error());
       });
   EXPECT_TRUE(stored);
-}
-
-TEST_F(SessionTest, ACancelWaitsForNobodyAndIsNotedAllTheSame) {
-  auto session = create();
-  ASSERT_TRUE(session->saveStep({.user = {.text = "one"}}));
-  const std::string large(30'000'000, 'x');
-  std::atomic<bool> done = false;
-  std::jthread busy([&] {
-    EXPECT_TRUE(session->saveResult(large));
-    done = true;
-  });
-  clock::sleepMs(20);
-  session->markCancelled();
-  EXPECT_FALSE(done);
-  EXPECT_TRUE(cancelMarks::await(std::chrono::seconds(20)));
-  EXPECT_THAT(kinds(session->id()), testing::Contains("turn_cancelling"));
-}
-
-TEST_F(SessionTest, AnOwedCancelMarkIsWrittenWhenTheSessionCloses) {
-  auto session = create();
-  ASSERT_TRUE(session->saveStep({.user = {.text = "one"}}));
-  setenv("TARV_TEST_CANCEL_MARK_DEFERRED", "1", 1);
-  session->markCancelled();
-  ASSERT_TRUE(session->saveStep({.user = {.text = "one"}, .turn = {.steps = {{.assistant = "I do."}}}}));
-  EXPECT_EQ(cancelMarks::sweepDeferred(), 1u);
-  EXPECT_THAT(kinds(session->id()), testing::Not(testing::Contains("turn_cancelling")));
-  ASSERT_TRUE(session->close());
-  unsetenv("TARV_TEST_CANCEL_MARK_DEFERRED");
-  EXPECT_EQ(cancelMarks::sweepDeferred(), 0u);
-  EXPECT_THAT(kinds(session->id()), testing::IsSupersetOf({"turn_cancelling", "cancel"}));
-}
-
-TEST_F(SessionTest, CountsACancelledTurnAsCancelledAndAClosedOneAsCutOff) {
-  auto session = create();
-  ASSERT_TRUE(session->saveStep({.user = {.text = "one"}}));
-  session->markCancelled();
-  ASSERT_TRUE(session->close());
-  session = std::move(*Session::open(store_, session->id(), {}));
-  ASSERT_TRUE(session->saveStep({.user = {.text = "two"}}));
-  session->holdTurnEnd();
-  EXPECT_EQ(session->commitTurn(InterruptedTurn{.user = {.text = "two"}}).error(), Error::TurnEndHeld);
-  ASSERT_TRUE(session->close());
-  EXPECT_THAT(kinds(session->id()),
-              ElementsAre("session_created", "prefs", "turn_started", "user", "turn_cancelling", "cancel",
-                          "closed", "turn_started", "user", "turn_closing", "closed", "closed"));
 }
 
 }  // namespace

@@ -74,7 +74,7 @@ Result<> Session::write(Records records, Records ending) {
     batch.push_back(TurnCancelling{});
     turn.cancelMarked = true;
   }
-  if (usageDue_) batch.push_back(SetValue{SetKey::usage, writeUsage(*usage_)});
+  if (usageDue_) batch.push_back(SetValue{SetKey::usage, usageText()});
   std::ranges::move(ending, std::back_inserter(batch));
   if (!batch.empty()) TRY(journal_->commit(std::move(batch)));
   if (attached) pendingBlobs_.clear();

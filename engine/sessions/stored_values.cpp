@@ -222,13 +222,6 @@ constexpr UsageMember usageMembers[] = {{"input_tokens", &TokenUsage::input},
 
 }  // namespace
 
-std::string writeUsage(const TokenUsage& usage) {
-  std::string out;
-  JsonWriter writer(out);
-  tarv::writeUsage(writer, usage, UsageForm::log);
-  return out;
-}
-
 std::optional<TokenUsage> parseUsage(std::string_view text) {
   auto value = json::parse(text);
   if (!value || !value->object()) return std::nullopt;

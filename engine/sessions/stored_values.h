@@ -30,7 +30,6 @@ Result<StoredBinding> parseBinding(std::string_view text);
 Result<std::string> writePermissions(const PermissionState& state);
 Result<PermissionState> parsePermissions(std::string_view text);
 
-std::string writeUsage(const TokenUsage& usage);
 std::optional<TokenUsage> parseUsage(std::string_view text);
 
 // How a model call that is tried again stands, as logs, results and clients hold it.

@@ -3,153 +3,14 @@
 #include <fmt/format.h>
 
 #include "engine/base/base64.h"
-#include "engine/base/json.h"
 #include "engine/base/utf8.h"
 #include "engine/conversation/prompt_tags.h"
+#include "engine/sessions/item_body.h"
 #include "engine/sessions/item_names.h"
-#include "engine/sessions/saved_result.h"
 #include "engine/sessions/stored_values.h"
 
 namespace tarv::sessions::items {
 namespace {
-
-using json::JsonWriter;
-
-// A body is written in one order, absent values as null unless they are left out on purpose.
-class Body {
- public:
-  Body() { writer_.beginObject(); }
-  Body(const Body&) = delete;
-  Body& operator=(const Body&) = delete;
-
-  template <class T>
-  Body& member(std::string_view name, const T& value) {
-    writer_.member(name, value);
-    return *this;
-  }
-  template <class T>
-  Body& member(std::string_view name, const std::optional<T>& value) {
-    writer_.key(name);
-    value ? writer_.value(*value) : writer_.null();
-    return *this;
-  }
-  Body& textOrNull(std::string_view name, std::string_view text) {
-    writer_.key(name);
-    text.empty() ? writer_.null() : writer_.value(text);
-    return *this;
-  }
-  template <class List, class Write>
-  Body& list(std::string_view name, const List& list, Write write) {
-    writer_.key(name).beginArray();
-    for (const auto& element : list) write(element);
-    writer_.endArray();
-    return *this;
-  }
-  // A value with a syntax of its own; nothing written is null.
-  template <class Write>
-  Body& value(std::string_view name, bool present, Write write) {
-    writer_.key(name);
-    present ? write(writer_) : void(writer_.null());
-    return *this;
-  }
-  JsonWriter& writer() { return writer_; }
-
-  void addTo(Records& to, std::string_view type) {
-    writer_.endObject();
-    if (!utf8::isValid(text_)) repair();
-    to.push_back(Item{.type = std::string(type), .data = std::move(text_)});
-  }
-
- private:
-  // Bytes that are no text become their escapes, "\xff", as the model was shown them.
-  void repair() {
-    std::string good;
-    for (std::size_t at = 0; at < text_.size();) {
-      auto [length, point] = utf8::decodeAt(text_, at);
-      if (length == 1 && point == 0xfffd)
-        fmt::format_to(std::back_inserter(good), "\\\\x{:02x}", static_cast<unsigned char>(text_[at]));
-      else
-        good.append(text_, at, length);
-      at += length;
-    }
-    text_ = std::move(good);
-  }
-
-  std::string text_;
-  JsonWriter writer_{text_};
-};
-
-template <class T>
-std::string_view nameOf(const auto& names, T value) {
-  return names[static_cast<std::size_t>(value)];
-}
-
-void writeLines(JsonWriter& writer, const std::vector<DiffLine>& lines) {
-  auto number = [&](std::string_view name, const std::optional<std::uint32_t>& line) {
-    writer.key(name);
-    line ? writer.value(*line) : writer.null();
-  };
-  writer.beginArray();
-  for (const DiffLine& line : lines) {
-    writer.beginObject().member("kind", nameOf(diffLineNames, line.kind));
-    number("old_line", line.oldLine);
-    number("new_line", line.newLine);
-    writer.member("text", line.text).endObject();
-  }
-  writer.endArray();
-}
-
-void writeFile(JsonWriter& writer, const FilePresentation& file) {
-  auto textOrNull = [&](std::string_view name, const std::optional<std::string>& text) {
-    writer.key(name);
-    text ? writer.value(*text) : writer.null();
-  };
-  writer.beginObject().member("path", file.path).member("kind", file.edited ? "edited" : "added");
-  writeLines(writer.key("lines"), file.lines);
-  writer.member("additions", file.additions)
-      .member("deletions", file.deletions)
-      .member("truncated", file.truncated);
-  textOrNull("previous_content", file.previousContent);
-  textOrNull("after_content", file.afterContent);
-  writer.key("lifecycle_id");
-  if (file.lifecycleId)
-    writer.beginObject()
-        .member("turn_id", file.lifecycleId->first)
-        .member("call_id", file.lifecycleId->second)
-        .endObject();
-  else
-    writer.null();
-  writer.key("content_handle");
-  file.contentHandle.empty() ? writer.null() : writer.value(file.contentHandle);
-  if (file.reviewLines && !file.reviewLines->empty())
-    writeLines(writer.key("review_lines"), *file.reviewLines);
-  writer.endObject();
-}
-
-void writeProcess(JsonWriter& writer, const ProcessOutcome& outcome) {
-  writer.beginObject().key(nameOf(processOutcomeNames, outcome.kind));
-  if (outcome.kind == ProcessOutcome::Kind::exitCode || outcome.kind == ProcessOutcome::Kind::signal)
-    writer.value(outcome.value);
-  else
-    writer.beginObject().endObject();
-  writer.endObject();
-}
-
-void writeTerminal(JsonWriter& writer, const TerminalOutcome& outcome) {
-  using Kind = TerminalOutcome::Kind;
-  writer.beginObject();
-  if (outcome.kind == Kind::failed) {
-    writer.member("failed", nameOf(terminalFailureNames, outcome.failure));
-  } else {
-    writer.key("returned").beginObject().key(nameOf(terminalOutcomeNames, outcome.kind));
-    if (outcome.kind == Kind::exited || outcome.kind == Kind::signal)
-      writer.value(outcome.value);
-    else
-      writer.beginObject().endObject();
-    writer.endObject();
-  }
-  writer.endObject();
-}
 
 void writeReplay(JsonWriter& writer, const ProviderReplay& replay) {
   // A custom connection without a digest can't be told again from a changed one: its replay is of no use.
@@ -279,53 +140,6 @@ void addStep(Records& to, const ModelStep& step) {
     addAssistant(to, step.assistant.value_or(""), step.replay, step.calls.empty());
   for (const ToolCall& call : step.calls) addCall(to, call);
   for (const ToolResult& result : step.results) addResult(to, result);
-}
-
-void addResult(Records& to, const ToolResult& result) {
-  // What was not saved before is saved by the session, under the name that its content gives.
-  bool saved = !result.outputHandle.empty();
-  std::string handle = saved ? result.outputHandle : resultFileName(result.output);
-  std::string images = result.imageHandle;
-  if (images.empty() && !result.images.empty())
-    images = "image-" + resultFileName(imageBlocks(result.images));
-  auto preview = result.preview ? result.preview : std::optional(outputPreview(result.output));
-  Body body;
-  body.member("call_id", result.callId).member("tool_name", result.toolName);
-  body.member("status", result.failed ? "failure" : "success").member("artifact_ref", handle);
-  body.textOrNull("tool_image_handle", images);
-  body.member("output_bytes", result.outputBytes)
-      .member("stored_bytes", saved ? result.storedBytes : std::uint64_t{result.output.size()});
-  body.member("completeness", result.truncated ? "partial" : "complete").member("preview", preview);
-  body.member("provider_native", result.providerNative);
-  if (result.reviewFeedback) body.member("review_feedback", true);
-  body.member("created_at_ms", result.createdAtMs);
-  body.list("permission_feedback", result.permissionFeedback,
-            [&](const std::string& text) { body.writer().value(text); });
-  body.value("committed_file_presentation", static_cast<bool>(result.file),
-             [&](JsonWriter& writer) { writeFile(writer, *result.file); });
-  bool replayed = result.replay && !result.replay->handle.empty();
-  body.textOrNull("command_replay_ref", replayed ? result.replay->handle : "");
-  body.member("command_replay_bytes", replayed ? std::optional(result.replay->framedBytes) : std::nullopt);
-  body.value("command_process_presentation", result.process.has_value(),
-             [&](JsonWriter& writer) { writeProcess(writer, *result.process); });
-  body.value("terminal_action_presentation", result.terminal.has_value(),
-             [&](JsonWriter& writer) { writeTerminal(writer, *result.terminal); });
-  body.addTo(to, "tool_result");
-
-  // What concerns only people stands beside the result.
-  if (result.subagentStarted) Body().member("call_id", result.callId).addTo(to, "subagent_started");
-  if (result.opened)
-    Body()
-        .member("call_id", result.callId)
-        .member("kind", nameOf(openedRecordNames, result.opened->kind))
-        .member("target", result.opened->target)
-        .addTo(to, "opened_record");
-  if (result.displayOutput && !result.displayOutput->empty() && *result.displayOutput != result.output &&
-      utf8::isValid(*result.displayOutput))
-    Body()
-        .member("call_id", result.callId)
-        .member("display_output", *result.displayOutput)
-        .addTo(to, "tool_display_output");
 }
 
 void addSteering(Records& to, const SteeringEntry& entry) {
