@@ -14,6 +14,7 @@ using json::Value;
 constexpr std::size_t maxBytes = 1u << 20;
 constexpr std::size_t maxDepth = 64;
 constexpr std::size_t maxFields = 32;
+constexpr std::size_t maxMembers = 1000;  // of an object; more are no slip
 constexpr std::string_view anyBlank = " \t\n\v\f\r";
 
 struct FieldCheck {
@@ -84,12 +85,13 @@ Autolink findAutolink(std::string_view text) {
   return {};
 }
 
-std::string withoutAutolinks(std::string text) {
+std::string withoutAutolinks(std::string_view text) {
+  std::string plain;
   while (const Autolink link = findAutolink(text)) {
-    const std::string label(link.text);
-    text.replace(link.start, link.end - link.start, label);
+    plain.append(text.substr(0, link.start)).append(link.text);
+    text.remove_prefix(link.end);
   }
-  return text;
+  return plain.append(text);
 }
 
 bool standsForNull(const Value& value) {
@@ -236,7 +238,7 @@ bool repairEntries(Value& object, const SchemaMember& list) {
   const Schema schema = schemaOf(*list.object);
   bool changed = false;
   for (Value& entry : *entries) {
-    if (!entry.object()) continue;
+    if (!entry.object() || entry.object()->size() > maxMembers) continue;
     changed |= !nameFields(entry, schema).empty();
     for (const ArgumentProblem& problem : problemsOf(entry, schema)) changed |= !fix(entry, problem).empty();
   }
@@ -331,7 +333,7 @@ void repair(ToolCall& call, const ToolDef& tool, ToolContext& context, std::stri
     sent = json::parse(std::string(*sent->string()), maxDepth);
     repair.note("", "object_as_text");
   }
-  if (sent && sent->object()) repaired = repair.run(std::move(*sent));
+  if (sent && sent->object() && sent->object()->size() <= maxMembers) repaired = repair.run(std::move(*sent));
   if (!repaired) return log::trace("tool", "event=tool_input_invalid model={} tool={}", model, call.name);
   log::trace("tool", "event=tool_input_repaired model={} tool={} repairs={}", model, call.name,
              fmt::join(repair.done(), ","));

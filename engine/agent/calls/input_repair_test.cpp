@@ -30,6 +30,7 @@ TEST(InputRepair, PutsArgumentsRight) {
       {read, R"({"arguments":"{\"path\":\"a\"}"})", R"({"path":"a"})"},
       {read, R"-({"path":"[src/a.cpp](http://src/a.cpp)"})-", R"({"path":"src/a.cpp"})"},
       {read, R"-({"path":"[a](http://b)"})-", ""},
+      {read, R"-({"path":"x[[a](http://a)/[b](https://b)."})-", R"({"path":"x[a/b."})"},
       {grep, R"({"query":"x","case_insensitive":" TRUE "})", R"({"case_insensitive":true,"pattern":"x"})"},
       {grep, R"({"text":"x"})", R"({"pattern":"x"})"},
       {write, R"({"path":"a","text":"x"})", R"({"path":"a","content":"x"})"},
