@@ -79,6 +79,25 @@ PastCall pastSubagentCall(const ToolCall& call) {
   return {.call = std::move(managed)};
 }
 
+// What the model needs of a subagent's answer; nothing when it is no more than that, or something else.
+std::optional<std::string> shortSubagentResult(std::string_view result) {
+  const auto answer = parseObject(result);
+  if (!answer) return std::nullopt;
+  const json::Value *ok = answer->find("ok"), *said = answer->find("result"),
+                    *error = answer->find("error_code");
+  const auto isTextOrNull = [](const json::Value& value) { return value.isNull() || value.string(); };
+  if (!ok || !ok->boolean() || !error || (answer->object()->size() == 3 && said) || !isTextOrNull(*error) ||
+      (said && !isTextOrNull(*said)))
+    return std::nullopt;
+  json::Value brief = json::Object{{"ok", *ok}, {"result", said ? *said : nullptr}, {"error_code", *error}};
+  const json::Value* pending = answer->find("pending");
+  if (pending && pending->boolean() == true) brief.set("pending", true);
+  const std::string* delivery = json::stringMember(*answer, "delivery");
+  if (delivery && (*delivery == "queued" || *delivery == "applied" || *delivery == "not_applied"))
+    brief.set("delivery", *delivery);
+  return json::toText(brief);
+}
+
 PastCall pastRead(const ToolCall& call) {
   ToolCall read = call;
   const auto arguments = parseObject(call.arguments);
@@ -123,7 +142,9 @@ void rewriteAnswer(Conversation& messages, std::size_t at, bool shell, bool suba
     else
       told.emplace_back(call, past.action);
   }
-  if (kept == answer.calls) return;
+  const bool same = kept == answer.calls;
+  const bool asksAgents = subagent && std::ranges::find(kept, "subagent", &ToolCall::name) != kept.end();
+  if (same && !asksAgents) return;
 
   std::vector<ModelMessage> results, summaries;
   std::size_t end = at + 1;
@@ -136,6 +157,9 @@ void rewriteAnswer(Conversation& messages, std::size_t at, bool shell, bool suba
     }
     const auto call = std::ranges::find(kept, result.callId, &ToolCall::id);
     if (call != kept.end()) result.toolName = call->name;
+    if (subagent && result.toolName == "subagent") {
+      if (auto brief = shortSubagentResult(result.text)) result.text = std::move(*brief);
+    }
     results.push_back(std::move(result));
   }
   if (kept.empty() && text::trim(answer.text).empty()) {
@@ -145,7 +169,7 @@ void rewriteAnswer(Conversation& messages, std::size_t at, bool shell, bool suba
             : "Prior removed subagent actions are represented as completed history summaries below.";
   }
   answer.calls = std::move(kept);
-  answer.replay.reset();  // it speaks of the old calls
+  if (!same) answer.replay.reset();  // it speaks of the old calls
   messages.replace(at, std::move(answer));
   for (ModelMessage& message : results) messages.replace(++at, std::move(message));
   for (ModelMessage& message : summaries) messages.replace(++at, std::move(message));

@@ -53,6 +53,26 @@ TEST(ToolHistory, SpeaksOfTodaysTools) {
             "[Prior subagent lifecycle action completed. Stored result follows.]\nout c2\n");
 }
 
+TEST(ToolHistory, KeepsOfSubagentsWhatTheModelNeeds) {
+  const std::pair<const char*, const char*> cases[] = {
+      {R"({"ok":true,"agent":"ann","error_code":null,"pending":false,"delivery":"queued"})",
+       R"({"ok":true,"result":null,"error_code":null,"delivery":"queued"})"},
+      {R"({"pending":true,"ok":false,"result":"x","error_code":"lost","delivery":"later"})",
+       R"({"ok":false,"result":"x","error_code":"lost","pending":true})"},
+      {R"({"error_code":null, "ok":true, "result":7})", R"({"error_code":null, "ok":true, "result":7})"},
+      {R"({"ok":true,"agent":"ann"})", R"({"ok":true,"agent":"ann"})"},
+      {"gone", "gone"},
+  };
+  for (const auto& [stored, read] : cases) {
+    auto messages = pastCalls({{"subagent", R"({"action":"message"})"}});
+    ModelMessage result = messages[1];
+    result.text = stored;
+    messages.replace(1, result);
+    history::rewriteOldCalls(messages, tools);
+    EXPECT_EQ(messages[1].text, read);
+  }
+}
+
 TEST(ToolInput, IsPutInOrder) {
   const std::pair<const char*, const char*> cases[] = {
       {R"({"request":{"action":"write","input":{"keys":"ctrl-c"},"lease":"NULL"}})",
