@@ -25,7 +25,7 @@ void AskCalls::onEvent(const ToolEvent& event) {
 AskCalls::OpenCall& AskCalls::open(const ToolEvent& event) {
   auto found = std::ranges::find(open_, event.callId, &OpenCall::id);
   if (found == open_.end()) {
-    open_.push_back({.call = {.id = event.callId}, .startedAtMs = clock::nowMs()});
+    open_.push_back({.number = opened_++, .call = {.id = event.callId}, .startedAtMs = clock::nowMs()});
     found = open_.end() - 1;
   }
   if (!event.toolName.empty()) found->call.name = event.toolName;
@@ -108,7 +108,7 @@ void AskCalls::end(const ToolEvent& event) {
   AskToolCall record = ask::recordCall(call.call, *call.output, event.outcome);
   record.startedAtMs = call.startedAtMs;
   record.endedAtMs = now;
-  records_.push_back(std::move(record));
+  records_.emplace(call.number, std::move(record));
 }
 
 void AskCalls::endOpen(ToolOutcome outcome, std::string_view error) {
@@ -124,7 +124,9 @@ void AskCalls::endOpen(ToolOutcome outcome, std::string_view error) {
 
 std::vector<AskToolCall> AskCalls::takeRecords() {
   const std::lock_guard lock(mutex_);
-  return std::move(records_);
+  std::vector<AskToolCall> records;
+  for (auto& [number, record] : std::exchange(records_, {})) records.push_back(std::move(record));
+  return records;
 }
 
 }  // namespace tarv

@@ -2,6 +2,7 @@
 // its record in the result.
 #pragma once
 
+#include <map>
 #include <span>
 
 #include "engine/commands/ask_output.h"
@@ -28,6 +29,7 @@ class AskCalls {
 
  private:
   struct OpenCall {
+    std::size_t number = 0;
     ToolCall call;
     std::string shown;  // the line that told of it
     std::int64_t startedAtMs = 0;
@@ -53,7 +55,8 @@ class AskCalls {
   std::vector<OpenCall> open_;
   std::vector<std::string> silenced_;  // lines not to be shown again when their calls are repeated
   std::string putOff_;                 // the last line on calls that wait for rules to be read
-  std::vector<AskToolCall> records_;
+  std::size_t opened_ = 0;
+  std::map<std::size_t, AskToolCall> records_;  // by the calls' numbers: parallel ones end in any order
 };
 
 }  // namespace tarv

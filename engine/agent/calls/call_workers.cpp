@@ -6,14 +6,16 @@ void CallWorkers::run(std::size_t count, std::size_t atOnce, const std::function
                       const std::function<void(std::size_t)>& ended) {
   std::unique_lock lock(mutex_);
   work_ = &work;
-  done_.assign(count, false);
+  done_.clear();
+  count_ = count;
   next_ = 0;
   atOnce_ = atOnce;
   while (threads_.size() < std::min(count, atOnce))
     threads_.emplace_back([this](const std::stop_token& stop) { serve(stop); });
   due_.notify_all();
-  for (std::size_t piece = 0; piece < count; ++piece) {
-    ended_.wait(lock, [&] { return done_[piece] != 0; });
+  for (std::size_t heard = 0; heard < count; ++heard) {
+    ended_.wait(lock, [&] { return done_.size() > heard; });
+    const std::size_t piece = done_[heard];
     lock.unlock();
     ended(piece);
     lock.lock();
@@ -22,14 +24,14 @@ void CallWorkers::run(std::size_t count, std::size_t atOnce, const std::function
 
 void CallWorkers::serve(const std::stop_token& stop) {
   std::unique_lock lock(mutex_);
-  while (due_.wait(lock, stop, [&] { return next_ < done_.size() && running_ < atOnce_; })) {
+  while (due_.wait(lock, stop, [&] { return next_ < count_ && running_ < atOnce_; })) {
     const std::size_t piece = next_++;
     ++running_;
     lock.unlock();
     (*work_)(piece);
     lock.lock();
     --running_;
-    done_[piece] = true;
+    done_.push_back(piece);
     ended_.notify_one();
     due_.notify_one();
   }

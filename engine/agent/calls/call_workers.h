@@ -17,7 +17,7 @@ class CallWorkers {
   CallWorkers& operator=(const CallWorkers&) = delete;
 
   // Does pieces 0 to count - 1 of a work, at most `atOnce` of them at a time. The caller's thread hears of
-  // each in their order, as soon as it and all before it have ended.
+  // each as soon as it has ended.
   void run(std::size_t count, std::size_t atOnce, const std::function<void(std::size_t)>& work,
            const std::function<void(std::size_t)>& ended);
 
@@ -28,7 +28,8 @@ class CallWorkers {
   std::condition_variable_any due_;
   std::condition_variable ended_;
   const std::function<void(std::size_t)>* work_ = nullptr;
-  std::vector<char> done_;  // one for each piece
+  std::vector<std::size_t> done_;  // as they ended
+  std::size_t count_ = 0;
   std::size_t next_ = 0;
   std::size_t running_ = 0;
   std::size_t atOnce_ = 0;

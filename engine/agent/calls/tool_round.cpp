@@ -112,11 +112,17 @@ Result<> ToolRunner::runGroup(const CallGroup& group, const CancelToken& cancel,
     outcomes[at] = admission.answer ? std::move(*admission.answer)
                                     : toolCalls::run(setup_.host, calls[at], admission.permit);
   };
+  // Each end is told at once; the results stand in the order of the calls.
+  std::vector<std::optional<ToolResult>> results(calls.size());
+  std::size_t inOrder = 0;
   Result<> kept;
   const auto ended = [&](std::size_t at) {
-    ++ended_;
-    const auto done = keep(calls[at], std::move(outcomes[at]), round);
-    if (kept) kept = done;
+    results[at] = finish(calls[at], outcomes[at]);
+    for (; inOrder < calls.size() && results[inOrder]; ++inOrder) {
+      ++ended_;
+      const auto done = keep(calls[inOrder], outcomes[inOrder], std::move(*results[inOrder]), round);
+      if (kept) kept = done;
+    }
   };
   if (calls.size() == 1) {
     run(0);
@@ -129,10 +135,9 @@ Result<> ToolRunner::runGroup(const CallGroup& group, const CancelToken& cancel,
   return checkCancelled(cancel);
 }
 
-// The outcome becomes a result. An error ends the turn.
-Result<> ToolRunner::keep(const PlannedCall& call, CallOutcome outcome, ToolRound& round) {
+// The outcome becomes a result, and the user hears of it.
+ToolResult ToolRunner::finish(const PlannedCall& call, CallOutcome& outcome) const {
   if (outcome.end == ToolOutcome::cancelled) {
-    if (!round.openCall) round.openCall = call.call.id;
     tellEnd(call, outcome);
     return {};
   }
@@ -142,21 +147,32 @@ Result<> ToolRunner::keep(const PlannedCall& call, CallOutcome outcome, ToolRoun
   log::event({.turn = setup_.turnId}, "tool", "after_tool_execution", "call={} tool={} outcome={} bytes={}",
              call.call.id, call.runs.name, endWord(call, result), result.output.size());
   // LATER: hooks that follow a call may change its result here, or end the turn.
-  guards_.note(call, outcome, result);
-  ToolRunResult& run = outcome.run;
-  if (run.file) {
-    FilePresentation file = *run.file;
+  if (outcome.run.file) {
+    FilePresentation file = *outcome.run.file;
     file.lifecycleId = {setup_.turnId, call.call.id};
     result.file = std::move(file);
   }
-  for (const std::string& notice : run.notices) {
+  for (const std::string& notice : outcome.run.notices) {
     if (host.notice) host.notice(notice, NoticeLevel::info, false);
   }
+  tellEnd(call, outcome, result.displayOutput ? *result.displayOutput : result.output);
+  return result;
+}
+
+// An error ends the turn.
+Result<> ToolRunner::keep(const PlannedCall& call, const CallOutcome& outcome, ToolResult result,
+                          ToolRound& round) {
+  if (outcome.end == ToolOutcome::cancelled) {
+    if (!round.openCall) round.openCall = call.call.id;
+    return {};
+  }
+  guards_.note(call, outcome, result);
+  const ToolRunResult& run = outcome.run;
   round.usage.add(run.usage);
   if (run.wholeFileRead) round.wholeReads.push_back(call.call.id);
-  if (!run.modelNote.empty()) round.notes.push_back({.text = std::move(run.modelNote)});
-  tellEnd(call, outcome, result.displayOutput ? *result.displayOutput : result.output);
-  if (host.saveToolResult && !round.error && ended_ < calls_.size()) host.saveToolResult(result);
+  if (!run.modelNote.empty()) round.notes.push_back({.text = run.modelNote});
+  if (setup_.host.saveToolResult && !round.error && ended_ < calls_.size())
+    setup_.host.saveToolResult(result);
   round.results.push_back(std::move(result));
   return outcome.fatal ? fail(*outcome.fatal) : Result<>();
 }
@@ -173,12 +189,14 @@ void ToolRunner::closeOpenCalls(ToolRound& round) {
   };
   for (; ended_ < calls_.size(); ++ended_) {
     const PlannedCall& call = calls_[ended_];
-    if (auto outcome = known(call))
-      (void)keep(call, std::move(*outcome), round);
-    else if (round.error == Error::Cancelled)
+    if (auto outcome = known(call)) {
+      ToolResult result = finish(call, *outcome);
+      (void)keep(call, *outcome, std::move(result), round);
+    } else if (round.error == Error::Cancelled) {
       tellEnd(call, toolCalls::cancelled(call));
-    else
+    } else {
       tellEnd(call, CallOutcome::notRun(std::string(errorName(*round.error)), ToolOutcome::failed, "Failed"));
+    }
   }
 }
 

@@ -58,7 +58,8 @@ class ToolRunner {
   CallGroup nextGroup() const;
   Result<std::vector<Admission>> admit(Calls calls, const CancelToken& cancel);
   Result<> runGroup(const CallGroup& group, const CancelToken& cancel, ToolRound& round);
-  Result<> keep(const PlannedCall& call, CallOutcome outcome, ToolRound& round);
+  ToolResult finish(const PlannedCall& call, CallOutcome& outcome) const;
+  Result<> keep(const PlannedCall& call, const CallOutcome& outcome, ToolResult result, ToolRound& round);
   void closeOpenCalls(ToolRound& round);
   void tellStart(const PlannedCall& call) const;
   void tellEnd(const PlannedCall& call, const CallOutcome& outcome, std::string_view shown = {}) const;

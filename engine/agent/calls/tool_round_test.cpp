@@ -97,6 +97,22 @@ TEST(ToolRound, ReadsTogetherAndChangesOneByOne) {
   EXPECT_EQ(round.mostAtOnce, 1);
 }
 
+TEST(ToolRound, TellsAnEndWhileOtherCallsRun) {
+  Round round;
+  std::atomic<bool> told = false;
+  const auto note = round.host.toolEvent;
+  round.host.toolEvent = [&](const ToolEvent& event) {
+    note(event);
+    if (event.kind == ToolEvent::Kind::ended && event.callId == "quick") told = true;
+  };
+  round.execute = [&](const ToolCall& call) -> Result<ToolRunResult> {
+    while (call.id == "slow" && !told) std::this_thread::yield();
+    return Round::answer(call.id);
+  };
+  EXPECT_EQ(outputs(round.run({call("slow", "read_file"), call("quick", "read_file")})),
+            (std::vector<std::string>{"slow", "quick"}));
+}
+
 TEST(ToolRound, KeepsWhatAProviderHasFound) {
   Round round;
   round.host.describeCall = [](const ToolCall&) { return "Searching cats"; };
@@ -267,8 +283,13 @@ TEST(ToolRound, EndsATurnThatFailsInCircles) {
   EXPECT_EQ(reason({make}), "repeated_shell_execution_failure");
 
   answer = R"({"error":{"code":"invalid_shell_request","executed":false,"problems":["no command"]}})";
-  EXPECT_EQ(reason({call("1", "shell", R"({"action":"run"})")}), "");
-  EXPECT_EQ(reason({call("1", "shell", R"({"action":"run","cwd":"."})")}), "terminal_validation_retry");
+  round.host.describeCall = [](const ToolCall&) { return "Running"; };
+  std::string title;
+  round.host.toolEvent = [&](const ToolEvent& event) { title = event.title; };
+  const ToolCall empty = call("1", "shell", R"({"action":"run"})");
+  EXPECT_EQ(reason({empty}), "");
+  EXPECT_EQ(reason({empty}), "terminal_validation_retry");
+  EXPECT_EQ(title, "Failed: Running · 1 invalid field") << "whatever the model reads besides";
 }
 
 TEST(ToolRound, TellsTheModelThatItRepeatsAFailure) {
