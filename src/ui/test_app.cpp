@@ -308,8 +308,14 @@ void TestApp::drop_files(std::string_view id, std::vector<std::string> paths) {
   draw();
 }
 
-void TestApp::press(std::string_view keys) {
+void TestApp::draw_input() {
   draw();
+  if (!window->input()) window->show_focused();
+  draw();
+}
+
+void TestApp::press(std::string_view keys) {
+  draw_input();
   KeyEvent event;
   event.keystroke = parse_keystroke(keys);
   window->key_pressed(event);
@@ -318,7 +324,7 @@ void TestApp::press(std::string_view keys) {
 }
 
 void TestApp::type(std::string_view text) {
-  draw();
+  draw_input();
   for (std::size_t at = 0; at < text.size();) {
     const std::size_t end = next_char(text, at);
     KeyEvent event;
@@ -331,13 +337,13 @@ void TestApp::type(std::string_view text) {
 }
 
 void TestApp::compose(std::string_view text) {
-  draw();
+  draw_input();
   if (window->input()) window->input()->replace_and_mark_text(std::nullopt, text, std::nullopt);
   draw();
 }
 
 void TestApp::commit(std::string_view text) {
-  draw();
+  draw_input();
   if (window->input()) window->input()->replace_text(std::nullopt, text);
   draw();
 }

@@ -102,6 +102,7 @@ class TestApp {
   }
   const Node* find(const Node& in, std::string_view id) const;
   const Node& scope();
+  void draw_input();  // as a window does before keys reach it
 
   std::any kept_;
   std::string within_;

@@ -265,6 +265,28 @@ TEST(TextInput, ALongTextIsEditedInItsMiddle) {
   EXPECT_EQ(field.text(), text);
 }
 
+TEST(TextInput, AFieldOutOfSightIsShownWhenItIsTypedIn) {
+  Field field;
+  const auto second = TextInput::create(field.test.app, "");
+  field.test.show(
+      [&](Window&) {
+        return Box("page")
+            .scroll_y()
+            .child(Box("first").fixed().child(ChildView(field.input)))
+            .child(Box().height(900).fixed())
+            .child(Box("second").fixed().child(ChildView(second)));
+      },
+      400, 300);
+  field.test.window->focus(field.input.read().focus_handle());
+  field.test.wheel("page", {0, -10});
+  EXPECT_EQ(field.test.find("first").bounds.y, -200);
+  field.test.type("x");
+  EXPECT_EQ(field.text(), "x");
+  EXPECT_EQ(field.test.find("first").bounds.y, 0);
+  field.press({"tab"});
+  EXPECT_EQ(field.test.find("second").bounds.bottom(), 300);
+}
+
 TEST(ActionTable, APickerTakesTheKeysItWants) {
   Field field;
   std::vector<std::string> seen;

@@ -17,6 +17,15 @@ std::uint64_t hash(std::string_view text) {
 
 constexpr double tooltip_delay = 500;
 
+// The offset nearest to the present one that shows an item.
+Point showing(Rect item, Point offset, Rect viewport) {
+  const auto settle = [](float now, float start, float end, float room) {
+    return std::clamp(now, room - end, std::max(-start, room - end));
+  };
+  return {settle(offset.x, item.x, item.right(), viewport.width),
+          settle(offset.y, item.y, item.bottom(), viewport.height)};
+}
+
 }  // namespace
 
 Window::Window(App& app, const WindowOptions& options)
@@ -105,6 +114,8 @@ std::vector<Rect> Window::draw() {
   root_->node().parent = nullptr;
   lay_out(root_->node(), Space::exactly(size_.width), Space::exactly(size_.height), true, *this);
   root_->node().frame = {0, 0, size_.width, size_.height};
+
+  if (std::exchange(scrolls_to_focused_, false)) scroll_to_focused();
 
   std::swap(scene_, previous_);
   paint_all();
@@ -210,7 +221,6 @@ void Window::paint_all() {
   scene_.clear(size_);
   hits_.clear();
   layers_.clear();
-  focusables_.clear();
   captures_.clear();
   input_ = nullptr;
   Painter painter(scene_);
@@ -294,7 +304,6 @@ void Window::paint_node(const Element& element, Rect bounds, Color color, Painte
       node.layout.overflow_x == Overflow::scroll || node.layout.overflow_y == Overflow::scroll;
   if (extras || scrolls || style.cursor != Cursor::inherit)
     hits_.push_back({&node, bounds.intersection(painter.visible())});
-  if (extras && extras->focus) focusables_.emplace_back(extras->focus, &node);
 
   const Edges& border = node.layout.border;
   if (fill.is_visible() || border != Edges{})
@@ -332,6 +341,19 @@ ScrollHandle Window::scroll_of(const Node& node) {
   return scroll.handle;
 }
 
+void Window::scroll_to_focused() {
+  const Node* node = focused_node();
+  Rect place = node->frame;
+  for (const Node* box = node->parent; box; box = box->parent) {
+    if (box->layout.overflow_x == Overflow::scroll || box->layout.overflow_y == Overflow::scroll) {
+      ScrollHandle::State& scroll = scroll_of(*box).state();
+      scroll.offset = showing(place, scroll.offset, box->frame);
+      place = place.moved(scroll.offset);
+    }
+    place = place.moved(box->frame.origin());
+  }
+}
+
 void Window::settle_scroll(Node& node, Rect viewport) {
   const ScrollHandle handle = scroll_of(node);
   ScrollHandle::State& state = handle.state();
@@ -346,11 +368,7 @@ void Window::settle_scroll(Node& node, Rect viewport) {
                     -state.max_offset.height};
   }
   if (const auto index = std::exchange(state.reveal, std::nullopt); index && *index < node.children.size()) {
-    const Rect item = node.children[*index].node().frame;
-    state.offset.x = std::clamp(state.offset.x, viewport.width - item.right(),
-                                std::max(-item.x, viewport.width - item.right()));
-    state.offset.y = std::clamp(state.offset.y, viewport.height - item.bottom(),
-                                std::max(-item.y, viewport.height - item.bottom()));
+    state.offset = showing(node.children[*index].node().frame, state.offset, viewport);
   }
   handle.set_offset(state.offset);
 }

@@ -27,6 +27,7 @@ class Window {
   bool has_focus(const FocusHandle& handle) const { return handle && focused_ == handle; }
   FocusHandle focused() const { return focused_; }
   void focus_next(int direction);    // 1 or -1
+  void show_focused();               // scrolls to what has the focus, if it is out of sight
   void dispatch(Action action);      // from the focused element up
   void redraw();                     // something that no entity tells of has changed
   std::function<void()> redrawer();  // redraw() for tasks, which may outlive the window
@@ -126,7 +127,9 @@ class Window {
   void tell_hover(const std::vector<Node*>& under);
   void call_mouse(const std::vector<Node*>& nodes, MouseKind kind, MouseEvent& event);
   void call_outside(MouseKind kind, MouseEvent& event);
+  std::vector<Node*> focusables() const;
   Node* focused_node() const;
+  void scroll_to_focused();
   bool dispatch_action(Action action);
 
   App& app_;
@@ -151,7 +154,7 @@ class Window {
   Scene scene_, previous_;
   std::vector<Hit> hits_;
   std::vector<Layer> layers_;
-  std::vector<std::pair<FocusHandle, Node*>> focusables_;
+  bool scrolls_to_focused_ = false;  // with the next frame
 
   FocusHandle focused_;
   std::shared_ptr<TextInputBridge> input_;

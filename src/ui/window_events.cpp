@@ -225,21 +225,46 @@ void Window::focus(FocusHandle handle) {
   platform_->input_changed();
 }
 
+// In reading order, also those out of sight.
+std::vector<Node*> Window::focusables() const {
+  std::vector<Node*> out;
+  const std::function<void(Node&)> add = [&](Node& node) {
+    if (node.paint.hidden) return;
+    if (node.extras && node.extras->focus) out.push_back(&node);
+    for (const Element& child : node.children) add(child.node());
+  };
+  if (root_) add(root_->node());
+  return out;
+}
+
 void Window::focus_next(int direction) {
-  if (focusables_.empty()) return;
-  const auto count = static_cast<int>(focusables_.size());
-  const auto found = std::ranges::find(focusables_, focused_, &std::pair<FocusHandle, Node*>::first);
-  int index = direction > 0 ? 0 : count - 1;
-  if (found != focusables_.end()) {
-    index = (static_cast<int>(found - focusables_.begin()) + direction + count) % count;
+  const std::vector<Node*> all = focusables();
+  if (all.empty()) return;
+  const auto found = std::ranges::find(all, focused_node());
+  std::size_t index = direction > 0 ? 0 : all.size() - 1;
+  if (found != all.end()) {
+    index =
+        (static_cast<std::size_t>(found - all.begin()) + all.size() + (direction > 0 ? 1 : all.size() - 1)) %
+        all.size();
   }
-  focus(focusables_[static_cast<std::size_t>(index)].first);
+  focus(all[index]->extras->focus);
+  scrolls_to_focused_ = true;
+  redraw();
+}
+
+void Window::show_focused() {
+  const Node* node = focused_node();
+  if (node == root() || std::ranges::any_of(hits_, [&](const Hit& hit) { return hit.node == node; })) return;
+  scrolls_to_focused_ = true;
+  redraw();
 }
 
 Node* Window::focused_node() const {
-  const auto found = std::ranges::find(focusables_, focused_, &std::pair<FocusHandle, Node*>::first);
-  if (focused_ && found != focusables_.end()) return found->second;
-  return root();
+  if (!focused_) return root();
+  const std::vector<Node*> all = focusables();
+  const auto found =
+      std::ranges::find_if(all, [&](const Node* node) { return node->extras->focus == focused_; });
+  return found != all.end() ? *found : root();
 }
 
 bool Window::dispatch_action(Action action) {

@@ -119,9 +119,11 @@ void NativeView::draw() {
   store_.flush(region);
 }
 
-// The focus has just moved, and somebody types already.
+// Somebody types: the focus may have just moved, or its field may be out of sight.
 void NativeView::draw_new_input() {
-  if (!window_.input() && window_.needs_draw()) draw();
+  if (window_.input()) return;
+  window_.show_focused();
+  if (window_.needs_draw()) draw();
 }
 
 void NativeView::show_cursor(Cursor cursor) {
