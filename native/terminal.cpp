@@ -124,4 +124,8 @@ Result<std::optional<std::string>> readLine(bool hidden, const CancelToken& canc
   return line;
 }
 
+void dropTypedKeys() {
+  ::tcflush(STDIN_FILENO, TCIFLUSH);
+}
+
 }  // namespace tarv::native

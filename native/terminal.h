@@ -19,4 +19,7 @@ bool isTerminal(StandardStream stream);
 // leaves no copy in memory but the result.
 Result<std::optional<std::string>> readLine(bool hidden, const CancelToken& cancel = {});
 
+// Forgets what was typed before a question was there to be answered.
+void dropTypedKeys();
+
 }  // namespace tarv::native

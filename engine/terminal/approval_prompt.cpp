@@ -11,6 +11,7 @@ namespace tarv::terminal {
 Result<bool> askApproval(output::Sink& screen, std::string_view action, const CancelToken& cancel) {
   if (!native::isTerminal(native::StandardStream::input)) return fail(Error::PermissionPromptUnavailable);
   TRY(checkCancelled(cancel));
+  native::dropTypedKeys();  // an answer of the model may have asked for them
   TRY(screen.write(fmt::format("tarv wants to run:\n  {}\n\nApprove? [y/N] ", action)));
   const auto line = native::readLine(false, cancel);
   if (!line && line.error() == native::SystemError(ECANCELED)) {

@@ -10,15 +10,18 @@ namespace {
 using testing::HasSubstr;
 using testing::StartsWith;
 
-// What a person sees who gives this answer at the terminal.
-std::string askedAtTerminal(const Tarv& tarv, std::string answer,
-                            const std::string& command = "ask --ask --prompt-permissions write") {
+// What a person sees who gives this answer at the terminal once they are asked, and has typed something
+// before.
+std::string askedAtTerminal(const Tarv& tarv, const std::string& answer,
+                            const std::string& command = "ask --ask --prompt-permissions write",
+                            const std::string& typedBefore = {}) {
+  constexpr const char* person =
+      "{ printf %s \"$1\"; [ -z \"$2\" ] || until grep -q Approve ~/screen; do sleep 0.01; done; printf %s "
+      "\"$2\"; } | script -qfec \"$0\" ~/screen";
   process::RunOptions terminal;
-  terminal.arguments = {"script", "-qec", Tarv::program() + " " + command, "/dev/null"};
+  terminal.arguments = {"sh", "-c", person, Tarv::program() + " " + command, typedBefore, answer};
   terminal.folder = tarv.workspace.path();
   terminal.environment = tarv.environment;
-  terminal.input = process::Stream::pipe;
-  terminal.inputText = std::move(answer);
   const auto run = process::run(terminal);
   EXPECT_TRUE(run && run->succeeded());
   return run ? run->output : "";
@@ -41,6 +44,17 @@ TEST(AskAtTerminal, APersonAgreesToTheWholeCommand) {
   Tarv tarv;
   tarv.useModel(model);
   EXPECT_THAT(askedAtTerminal(tarv, "n\n"), HasSubstr("aaa; touch hidden \\x1b[2K\r\n"));
+}
+
+// The model could have asked for a "y" before it wants something for which it needs one.
+TEST(AskAtTerminal, OnlyWhatIsTypedAfterTheQuestionAnswersIt) {
+  ScriptedModel model(
+      {call("write_file", R"({"path":"a.txt","content":"new"})").after(std::chrono::milliseconds(500)),
+       say("Well.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  askedAtTerminal(tarv, "n\n", "ask --ask --prompt-permissions write", "y\n");
+  EXPECT_EQ(tarv.workspace.read("a.txt"), "(none)");
 }
 
 TEST(AskAtTerminal, ColorsAreForTerminalsThatShowThem) {
