@@ -8,6 +8,7 @@
 #include "engine/base/clock.h"
 #include "engine/base/text.h"
 #include "engine/conversation/history_messages.h"
+#include "engine/tools/call_titles.h"
 
 namespace tarv {
 namespace {
@@ -29,6 +30,19 @@ ModelStep stepOf(const TurnState& turn, ModelReply& reply) {
   ModelStep step{.calls = std::move(reply.calls), .replay = replayOf(turn, std::move(reply.replay))};
   if (!reply.text.empty()) step.assistant = std::move(reply.text);
   return step;
+}
+
+// The client was told of calls that the output limit cut off.
+void closeCutCalls(const TurnState& turn, const std::vector<BegunCall>& begun,
+                   const std::vector<ToolCall>& running) {
+  for (const BegunCall& call : begun) {
+    const auto isIt = [&](const ToolCall& runs) {
+      return runs.id == call.id || runs.provisionalId == call.id;
+    };
+    if (std::ranges::any_of(running, isIt)) continue;
+    turn::closeCall(turn, call, ToolOutcome::failed,
+                    fmt::format("Cut off at the output limit before {} ran", tools::shownName(call.name)));
+  }
 }
 
 }  // namespace
@@ -239,6 +253,8 @@ Result<TurnDriver::MaybeEnding> TurnDriver::takeEmptyReply(const ModelReply& rep
 Result<TurnDriver::MaybeEnding> TurnDriver::takeCutReply(Answer answer) {
   ModelReply& reply = answer.reply;
   CutPlan plan = cuts_.plan(turn_, reply, answer.begunCalls);
+  if (plan.action != CutAction::runCompleteCalls) plan.completeCalls.clear();
+  closeCutCalls(turn_, answer.begunCalls, plan.completeCalls);
   if (plan.action == CutAction::stop) {
     Ending ending{.reason = "provider_length",
                   .answer = reply.text,

@@ -133,6 +133,16 @@ std::string describeCall(std::span<const ToolDef> tools, const ToolCall& call, s
   return fmt::format("{}{}{}", tool->present, about.empty() ? "" : " ", text::collapseToOneLine(about, 4096));
 }
 
+std::string callTarget(std::string_view toolName) {
+  const auto inName = [](char c) { return text::isWordChar(c) || c == '-' || c == '.'; };
+  const bool isName = toolName.size() <= 128 && std::ranges::all_of(toolName, inName);
+  return toolName.empty() || !isName ? "" : fmt::format(" to {}", toolName);
+}
+
+std::string shownName(std::string_view toolName) {
+  return isHostedSearch(toolName) ? "web search" : text::truncateWithEllipsis(toolName, longestLabel);
+}
+
 std::string normalizeWorkingDirPrefix(std::string_view command, std::string_view workspace) {
   constexpr std::string_view here = "cd . &&";
   if (command.starts_with(here)) {

@@ -22,6 +22,11 @@ std::optional<std::string> callTitle(SummaryField field, const json::Value& argu
 // The query, and the domains that it is limited to.
 std::string describeWebSearch(const json::Value& arguments);
 
+// " to read_file", for a sentence that the model reads as ours; empty for what is no tool's name.
+std::string callTarget(std::string_view toolName);
+// "read_file", or "web search" for one that a provider runs by itself.
+std::string shownName(std::string_view toolName);
+
 // "Using x", "Used x", "Couldn't use x".
 std::string activityLabel(std::string_view name);  // while it runs
 std::string activityLabel(std::string_view name,

@@ -8,6 +8,7 @@
 #include "engine/agent/model/reply_check.h"
 #include "engine/base/text.h"
 #include "engine/providers/request_size.h"
+#include "engine/tools/call_titles.h"
 
 namespace tarv {
 namespace {
@@ -66,7 +67,7 @@ struct Wording {
   std::string_view effort;
 
   std::string callsPrompt(const CutCalls& calls) const {
-    const std::string tool = calls.firstCut.empty() ? "" : " to " + calls.firstCut;
+    const std::string tool = tools::callTarget(calls.firstCut);
     if (calls.complete.empty())
       return fmt::format(
           "Your last reply reached {}{} before its tool call{} was complete, so tarv did not run it. {}",

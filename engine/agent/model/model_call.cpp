@@ -166,4 +166,14 @@ CallEnd callModel(TurnState& turn, ModelCallRequest request, CallStatus& status,
   return end;
 }
 
+void closeCall(const TurnState& turn, const BegunCall& call, ToolOutcome outcome, std::string why) {
+  if (!turn.host.toolEvent) return;
+  turn.host.toolEvent({.kind = ToolEvent::Kind::ended,
+                       .turnId = turn.id,
+                       .callId = call.id,
+                       .toolName = call.name,
+                       .outcome = outcome,
+                       .text = std::move(why)});
+}
+
 }  // namespace tarv::turn

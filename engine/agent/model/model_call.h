@@ -35,5 +35,8 @@ namespace turn {
 CallEnd callModel(TurnState& state, ModelCallRequest request, CallStatus& status,
                   std::optional<text::Script> language, bool continues);
 
+// Tells the client that a call which had begun will never run.
+void closeCall(const TurnState& turn, const BegunCall& call, ToolOutcome outcome, std::string why);
+
 }  // namespace turn
 }  // namespace tarv

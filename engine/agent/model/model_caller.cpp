@@ -44,7 +44,7 @@ Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
     TRY(body_.encode(request));
     if (MaybeEnding ending = checkLimits()) return std::move(*ending);
     CallEnd end = turn::callModel(turn_, std::move(request), status_, turn_.language, tuning_.continuesText);
-    partial_ = end.showed() ? end.text : "";
+    partial_ = end.showed() && !text::isBlank(end.text) ? end.text : "";
 
     MaybeEnding ending;
     if (!end.outcome) {
@@ -78,20 +78,21 @@ Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
 
 // The client was told of calls that will never run.
 void ModelCaller::closeBegunCalls(const CallEnd& end) const {
-  if (!turn_.host.toolEvent) return;
   const ModelReply* reply = end.outcome ? std::get_if<ModelReply>(&*end.outcome) : nullptr;
+  const bool dropped =
+      (reply && reply->completed) || (!end.outcome && end.outcome.error() == Error::Cancelled);
   for (const BegunCall& call : end.begunCalls) {
     const bool unreadable = reply && std::ranges::any_of(reply->calls, [&](const ToolCall& given) {
                               return given.id == call.id && !given.usable();
                             });
-    turn_.host.toolEvent({.kind = ToolEvent::Kind::ended,
-                          .turnId = turn_.id,
-                          .callId = call.id,
-                          .toolName = call.name,
-                          .outcome = unreadable ? ToolOutcome::failed : ToolOutcome::cancelled,
-                          .text = unreadable
-                                      ? fmt::format("{} failed: invalid JSON arguments", call.name)
-                                      : fmt::format("Connection interrupted before {} ran", call.name)});
+    const std::string tool = tools::shownName(call.name);
+    if (unreadable)
+      turn::closeCall(turn_, call, ToolOutcome::failed, tool + " failed: invalid JSON arguments");
+    else if (dropped)
+      turn::closeCall(turn_, call, ToolOutcome::cancelled, "Cancelled " + tool);
+    else
+      turn::closeCall(turn_, call, ToolOutcome::failed,
+                      fmt::format("Connection interrupted before {} ran", tool));
   }
 }
 
@@ -118,7 +119,10 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onBrokenCall(const CallEnd& end) {
     return waitOrEnd({.failure = FailureClass::contentFilter}, error, turn::blockedAnswer());
   const auto failure = providers::classifyError(error, end.note);
   const bool answered = end.note.requestSent && error != Error::OutOfMemory;
-  if (error == Error::Cancelled || (!failure && !answered)) return fail(error);
+  if (error == Error::Cancelled || (!failure && !answered)) {
+    closeBegunCalls(end);
+    return fail(error);
+  }
   tuning_.instruction = instructionAfter(end.begunCalls);
   if (!failure) {
     if (!std::exchange(misreadOnce_, true)) return std::nullopt;

@@ -6,6 +6,7 @@
 #include "engine/base/text.h"
 #include "engine/base/trace.h"
 #include "engine/base/utf8.h"
+#include "engine/tools/call_titles.h"
 
 namespace tarv {
 namespace {
@@ -63,7 +64,7 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onBadReply(const ModelReply& reply
 }
 
 Result<ModelCaller::MaybeEnding> ModelCaller::onUnreadableCall(const ModelReply& reply) {
-  const std::string tool = reply.calls.empty() ? "" : " to " + reply.calls.front().name;
+  const std::string tool = reply.calls.empty() ? "" : tools::callTarget(reply.calls.front().name);
   const bool last = ++unreadableCalls_ >= 3;
   log::event(turn_.trace(), "agent", last ? "malformed_tool_call_failed" : "malformed_tool_call_feedback",
              "count={} tool_call_count={}", unreadableCalls_, reply.calls.size());

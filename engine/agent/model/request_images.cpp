@@ -8,6 +8,7 @@
 #include "engine/base/files.h"
 #include "engine/base/json.h"
 #include "engine/conversation/images.h"
+#include "engine/conversation/prompt_tags.h"
 
 namespace tarv::turn {
 namespace {
@@ -198,7 +199,7 @@ class Replacer {
         "Host source reference: {}. Use an available host-provided tool that accepts this reference to make "
         "a new copy at most {} pixels per side and 5 MiB encoded, then return the copy as image data. If no "
         "suitable host tool or source is available, ask the user for a smaller image.]\n",
-        json::toText(reference), longestSide_);
+        text::escapeTagOpeners(json::toText(reference)), longestSide_);
   }
 
   // No provider takes it. Says so, and how to get one that fits.
