@@ -17,6 +17,7 @@
 #include "engine/base/text.h"
 #include "engine/compaction/request_history.h"
 #include "engine/config/value_words.h"
+#include "engine/conversation/history_messages.h"
 #include "engine/conversation/prompt_tags.h"
 #include "engine/providers/model_ids.h"
 
@@ -189,11 +190,9 @@ class TurnStart {
       turn_.firstEffort = std::move(first);
       turn_.record.turn.effortUpdate = std::move(change);
     }
-    turn_.messages.push_back({.role = Role::user,
-                              .origin = MessageOrigin::turnPrompt,
-                              .text = std::move(text),
-                              .images = prompt.images,
-                              .effortChange = turn_.record.turn.effortUpdate});
+    ModelMessage message = history::promptMessage(prompt, text);
+    message.effortChange = turn_.record.turn.effortUpdate;
+    turn_.messages.push_back(std::move(message));
     if (request_.restarted && remembersShells(request_.history))
       turn::addNote(turn_, {.text = std::string(restartNotice)});
     return {};

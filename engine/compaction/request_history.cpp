@@ -121,13 +121,10 @@ void setReplay(Conversation& messages, std::size_t at, Shared<ProviderReplay> re
 }
 
 void appendTurn(Conversation& to, const ConversationFrame& frame, std::string_view prompt, bool goesOn) {
-  const UserInput& user = *inputOf(frame);
   const TurnRecord& record = *recordOf(frame);
-  to.push_back({.role = Role::user,
-                .origin = MessageOrigin::turnPrompt,
-                .text = std::string(prompt),
-                .images = user.images,
-                .effortChange = record.effortUpdate});
+  ModelMessage began = promptMessage(*inputOf(frame), prompt);
+  began.effortChange = record.effortUpdate;
+  to.push_back(std::move(began));
   appendExecutionMessages(to, record);
   const auto* answered = std::get_if<AnsweredTurn>(&frame);
   if (!answered)

@@ -16,22 +16,33 @@ ModelMessage toolMessage(const ToolResult& result) {
           .imageHandle = result.imageHandle};
 }
 
+ModelMessage promptMessage(const UserInput& input, std::string_view text) {
+  const bool user = input.sender == Sender::user;
+  return {.role = Role::user,
+          .origin = MessageOrigin::turnPrompt,
+          .sealed = input.sender == Sender::child,
+          .text = user ? std::string(text) : text::escapeTagOpeners(text),
+          .images = input.images};
+}
+
 ModelMessage steeringMessage(const SteeringEntry& entry) {
+  if (entry.sender != Sender::user) {
+    const bool parent = entry.sender == Sender::parent;
+    return {.role = Role::user,
+            .sealed = !parent,
+            .steering = true,
+            .text = steering::wrap(parent ? SteeringSource::parent : SteeringSource::mailbox, entry.text)};
+  }
   // The engine's own words to a model whose answer was cut off.
   constexpr std::string_view opening = "<tarv_recovery_prompt>\n";
   constexpr std::string_view closing = "\n</tarv_recovery_prompt>";
   const std::size_t tags = opening.size() + closing.size();
   if (entry.text.size() >= tags && entry.text.starts_with(opening) && entry.text.ends_with(closing))
     return {.role = Role::user, .text = entry.text.substr(opening.size(), entry.text.size() - tags)};
-  constexpr SteeringSource sources[] = {SteeringSource::user, SteeringSource::parent,
-                                        SteeringSource::mailbox};
-  const SteeringSource source = agents::isWrappedInput(entry.text)
-                                    ? SteeringSource::plain
-                                    : sources[static_cast<std::size_t>(entry.sender)];
+  const bool wrapped = agents::isWrappedInput(entry.text).has_value();
   return {.role = Role::user,
-          .sealed = entry.sender == Sender::child,
           .steering = true,
-          .text = steering::wrap(source, entry.text)};
+          .text = steering::wrap(wrapped ? SteeringSource::plain : SteeringSource::user, entry.text)};
 }
 
 void append(Conversation& messages, ModelMessage message) {

@@ -9,6 +9,8 @@ namespace tarv::history {
 
 // The answer to one tool call. Outside text in it can't speak as the engine.
 ModelMessage toolMessage(const ToolResult& result);
+// What began a turn, or the engine's words in its place. Only a user's text can hold tags of the engine's.
+ModelMessage promptMessage(const UserInput& input, std::string_view text);
 // A text that came into a running turn, marked with who wrote it.
 ModelMessage steeringMessage(const SteeringEntry& entry);
 

@@ -5,8 +5,13 @@
 namespace tarv {
 namespace {
 
-constexpr std::string_view engineTags[] = {"scoped-rules",  "tarv-context-update",   "tarv-skill-used",
-                                           "user_steering", "parent_agent_steering", "subagent_instructions"};
+// Those that say whose words stand in them. "project-rules" is also the beginning of "project-rules-omitted".
+constexpr std::string_view engineTags[] = {
+    "user_steering",       "parent_agent_steering", "subagent_instructions",     "global-rules",
+    "project-rules",       "scoped-rules",          "project-instructions",      "tarv-turn-context",
+    "tarv-context-update", "tarv-skill-used",       "response_language_control", "session_resumed",
+    "turn_aborted",        "hook-context",          "compacted_conversation",
+};
 
 struct Block {
   std::string_view opening, closing;
@@ -54,8 +59,11 @@ std::string steering::wrap(SteeringSource source, std::string_view text) {
     case SteeringSource::user:
       return userSteering.around(text);
     case SteeringSource::parent:
+      text = parentSteering.inside(text).value_or(text);  // sessions may hold it in its block
+      if (text.starts_with(parentFeedback)) text.remove_prefix(parentFeedback.size());
       return parentSteering.around(std::string(parentFeedback) + text::escapeTagOpeners(text));
     case SteeringSource::mailbox:
+      return text::escapeTagOpeners(text);
     case SteeringSource::plain:
       break;
   }

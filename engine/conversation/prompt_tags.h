@@ -23,8 +23,7 @@ std::string escapeTagOpeners(std::string_view text);
 
 namespace steering {
 
-// As the model reads a text that came into the running turn. A parent agent's text can't open or close a
-// block.
+// As the model reads a text that came into the running turn. Only the user's can hold tags of the engine's.
 std::string wrap(SteeringSource source, std::string_view text);
 
 }  // namespace steering
