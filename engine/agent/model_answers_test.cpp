@@ -36,6 +36,21 @@ TEST(ModelAnswers, TriesAgainWhenAnAnswerJustStops) {
   }
 }
 
+TEST(ModelAnswers, TellsOfAnErrorInsideAnAnswer) {
+  const std::pair<Protocol, const char*> failures[] = {
+      {Protocol::openaiResponses, "server_error"},
+      {Protocol::openaiChatCompletions, "server_error"},
+      {Protocol::anthropicMessages, "overloaded_error"},
+  };
+  for (const auto& [protocol, code] : failures) {
+    ScriptedModel model({test::say("Half an ans").error(code, "I fell over"), test::say("Whole.")});
+    TestRun run(model, protocol);
+    EXPECT_EQ(run.ask("Go.").answer, "Whole.");
+    ASSERT_FALSE(run.notices.empty());
+    EXPECT_EQ(run.notices.front(), "Gateway error · retrying in 1s (try 2)");
+  }
+}
+
 TEST(ModelAnswers, ABlockedAnswerIsAskedForAgainAtOnce) {
   for (const Protocol protocol : {Protocol::openaiResponses, Protocol::openaiChatCompletions}) {
     ScriptedModel model({});
@@ -55,6 +70,8 @@ TEST(ModelAnswers, EndsWithASentenceWhereNothingHelps) {
   };
   const Case cases[] = {
       {test::failure(400, R"({"error":{"message":"No such model"}})"), "http_error", "No such model"},
+      {test::failure(403, "<html><title>Blocked</title>"), "http_error",
+       "HTTP 403: Blocked\n└ A web server or a proxy answered."},
       {test::failure(401, R"({"error":{"message":"Bad key"}})"), "http_error",
        "API access denied · HTTP 401"},
       {test::failure(429, R"({"error":{"code":"insufficient_quota"}})"), "http_error", "insufficient_quota"},

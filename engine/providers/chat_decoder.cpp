@@ -1,8 +1,10 @@
 // The stream of an OpenAI-style chat completions call: one choice, read strictly.
+#include "engine/base/number.h"
 #include "engine/base/text.h"
 #include "engine/providers/call_ids.h"
 #include "engine/providers/chat_completions.h"
 #include "engine/providers/event_stream.h"
+#include "engine/providers/failure.h"
 #include "engine/providers/request_rules.h"
 
 namespace tarv::openaiChat {
@@ -63,6 +65,17 @@ bool emptyFunctionCall(Field call) {
   return true;
 }
 
+// Of an error told inside the stream. Most servers put the HTTP status there that it would have had.
+ProviderErrorKind errorKind(Field error) {
+  const Field code = error["code"];
+  const std::string_view word = code.text().value_or("");
+  const std::uint64_t status = code.count().value_or(text::parseNumber<std::uint64_t>(word).value_or(0));
+  if (status >= 400 && status < 600) return providers::httpStatusKind(static_cast<int>(status));
+  const std::string_view type = error["type"].text().value_or("");
+  if (word.contains("rate_limit") || type.contains("rate_limit")) return ProviderErrorKind::rateLimited;
+  return type == "invalid_request_error" ? ProviderErrorKind::invalidRequest : ProviderErrorKind::serverError;
+}
+
 class Decoder {
  public:
   Decoder(EventStream& stream, const ModelCallRequest& request)
@@ -106,7 +119,6 @@ class Decoder {
 
 Result<> Decoder::chunk(Field chunk) {
   if (!chunk.is(Kind::object)) return fail(Error::InvalidChunk);
-  if (chunk["error"].given()) return fail(Error::ProviderError);
   const Field choices = chunk["choices"];
   if (!choices.is(Kind::array) || choices.size() > 1) return fail(Error::InvalidChunk);
   const bool usageOnly = choices.size() == 0;
@@ -387,7 +399,10 @@ ModelCallOutcome decodeStream(net::ByteSource& body, const ModelCallRequest& req
   while (true) {
     const auto data = TRY(stream.next());
     if (!data || *data == "[DONE]") break;
-    TRY(decoder.chunk(TRY(stream.parse(*data))));
+    const Field chunk = TRY(stream.parse(*data));
+    if (const Field error = chunk["error"]; error.given())
+      return ProviderFailure{.kind = errorKind(error), .message = std::string(*data)};
+    TRY(decoder.chunk(chunk));
   }
   if (!decoder.finished()) return fail(Error::IncompleteStream);
   return TRY(decoder.reply());

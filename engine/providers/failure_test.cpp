@@ -69,6 +69,7 @@ TEST(Failure, IsToldInOneSentence) {
   } cases[] = {
       {429, "", "HTTP 429"},
       {502, "Bad gateway", "HTTP 502: Bad gateway"},
+      {407, "No.\r\nAsk\nsomebody.", "HTTP 407: No. Ask somebody."},
       {502, "<html>\n<head><TITLE>502 Bad Gateway</TITLE></head><body>nginx</body>", "HTTP 502: Bad Gateway"},
       {503, "<!DOCTYPE html><title lang=\"en\">Down &amp;\n out</title>", "HTTP 503: Down & out"},
       {500, "<html><body>Oops</body></html>", "HTTP 500"},

@@ -96,7 +96,7 @@ std::string describeFailure(int status, std::string_view body, std::string_view 
     const std::string_view hint = status == 403 && message ? creditPlanHint(*message) : "";
     if (!hint.empty()) add(hint);
   }
-  return text::truncateWithEllipsis(redact::redactSecrets(words), limit);
+  return text::collapseToOneLine(redact::redactSecrets(words), limit);
 }
 
 }  // namespace tarv::providers

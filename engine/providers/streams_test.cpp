@@ -170,7 +170,12 @@ TEST(ChatStream, BecomesAReply) {
            start + R"({"content":"x"}}]})"
                    "\n[DONE]",
            " T:x = IncompleteStream"},
-          {"error inside", R"({"error":{"message":"no"},"choices":[]})", " = ProviderError"},
+          {"error inside", R"({"error":{"message":"no"},"choices":[]})",
+           R"( = refused server_error {"error":{"message":"no"},"choices":[]})"},
+          {"error with the status it would have had", R"({"error":{"code":400}})",
+           R"( = refused invalid_request {"error":{"code":400}})"},
+          {"error with a word", R"({"error":{"code":"rate_limit_exceeded"}})",
+           R"( = refused rate_limited {"error":{"code":"rate_limit_exceeded"}})"},
           {"no JSON", "{oops", " = MalformedChatCompletionsChunk"},
           {"repeated member", R"({"choices":[],"choices":[]})", " = InvalidChunk"},
           {"two choices", R"({"choices":[{"index":0,"delta":{}},{"index":1,"delta":{}}]})",

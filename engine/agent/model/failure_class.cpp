@@ -103,8 +103,10 @@ std::string turn::adviceAfter(const ProviderFailure& failure) {
                                               formatDuration(*failure.retryAfterSeconds))
                                 : "Try again in a while, or choose another model.";
   if (failure.allowanceExhausted) return later;
-  if (providers::statusCode(failure) == 404 || failure.status == 200)  // a web page
-    return "Check the model's name and the address of the connection.";
+  const int status = providers::statusCode(failure);
+  if (status < 500 && text::trim(failure.message).starts_with('<'))
+    return "A web server or a proxy answered. Check the address of the connection.";
+  if (status == 404 || status == 200) return "Check the model's name and the address of the connection.";
   switch (failure.kind) {
     case Kind::unauthorized:
       return {};  // whoever knows the credential says how to renew it

@@ -125,9 +125,11 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onBrokenCall(const CallEnd& end) {
   }
   tuning_.instruction = instructionAfter(end.begunCalls);
   if (!failure) {
-    if (!std::exchange(misreadOnce_, true)) return std::nullopt;
+    Ending ending = Ending::failed("provider_error", turn::unreadableAnswerText(error), error);
+    if (!std::exchange(misreadOnce_, true))
+      return waitOrEnd({.failure = FailureClass::unreadable}, error, std::move(ending));
     status_.gaveUp();
-    return Ending::failed("provider_error", turn::unreadableAnswerText(error), error);
+    return ending;
   }
   return waitOrEnd(*failure, error,
                    Ending::failed("stream_interrupted", turn::brokenCallText(error, end.note), error));
