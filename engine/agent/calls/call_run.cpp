@@ -28,8 +28,11 @@ CallOutcome run(const TurnHost& host, const PlannedCall& call, const ToolPermit&
     run = fail(Error::OutOfMemory);
   }
   if (run) {
-    const bool failed = run->output.failed;
-    return {.run = std::move(*run), .end = failed ? ToolOutcome::failed : ToolOutcome::completed};
+    CallOutcome outcome{.run = std::move(*run)};
+    if (!outcome.run.output.failed) return outcome;
+    outcome.end = ToolOutcome::failed;
+    if (permit.cancel.cancelled()) outcome.label = toolReports::stoppedLabel(call.runs);
+    return outcome;
   }
   if (run.error() == Error::Cancelled && permit.cancel.cancelled()) return cancelled(call);
   CallOutcome failed = CallOutcome::notRun(tools::failureResult(call.runs.name, run.error()));

@@ -297,12 +297,15 @@ TEST(ToolRound, TellsTheModelThatItRepeatsAFailure) {
   round.execute = [&](const ToolCall&) -> Result<ToolRunResult> {
     return ToolRunResult{.output = ToolOutput::failure("no such file")};
   };
+  std::string shown;
+  round.host.toolEvent = [&](const ToolEvent& event) { shown = event.text; };
   const ToolCall read = call("1", "read_file", R"({"path":"a"})");
   EXPECT_EQ(round.run({read}).results[0].output, "no such file");
   EXPECT_EQ(
       round.run({read}).results[0].output,
       "no such file\n\nThis exact call has already failed 2 times this turn with the same arguments. Do not "
       "retry it unchanged.");
+  EXPECT_EQ(shown, "no such file") << "the user reads what happened";
   EXPECT_EQ(round.run({call("1", "read_file", R"({"path":"b"})")}).results[0].output, "no such file");
 }
 
