@@ -14,6 +14,7 @@ Result<TakenSteering> takeSteering(const TurnState& turn, SteeringBoundary bound
 
 void addSteering(TurnState& turn, TakenSteering taken, const std::string& partialAnswer) {
   if (turn.cancel.cancelled()) turn.cancel = std::move(taken.cancel);
+  turn.greeting = false;  // there may be work now
   std::optional<std::string> prefix;
   if (!partialAnswer.empty()) {
     prefix = partialAnswer;

@@ -108,7 +108,8 @@ Result<TurnDriver::MaybeEnding> TurnDriver::beginStep() {
   if (taken.decision == SteeringDecision::handoff)
     return Ending{.reason = "steering_handoff", .end = TurnEnd::interrupted};
   const bool steered = taken.decision == SteeringDecision::continueTurn;
-  if (steered) turn::addSteering(turn_, std::move(taken));
+  if (steered)
+    turn::addSteering(turn_, std::move(taken), turn_.interrupted ? turn_.interrupted->assistant : "");
   return takeUpInterrupted(steered);
 }
 

@@ -184,6 +184,12 @@ TEST(Turn, GreetsWithoutTools) {
   EXPECT_FALSE(model.request(0).body.contains("Notes"));
   EXPECT_TRUE(model.request(1).body.contains("Notes")) << "it may go on with what was said before";
 
+  ScriptedModel asked({test::say("Hello!"), test::say("Painted.")});
+  TestRun later(asked);
+  later.steering[SteeringBoundary::finalizing] = "Paint it.";
+  EXPECT_EQ(later.ask("Hi!").answer, "Painted.");
+  EXPECT_TRUE(asked.request(1).body.contains("Notes"));
+
   ScriptedModel thinker({test::think("Who is it?").finish("length"), test::say("Hello!")});
   TestRun other(thinker);
   EXPECT_EQ(other.ask("Hi!").answer, "Hello!");
@@ -240,6 +246,14 @@ TEST(Turn, TakesUpWhatAClientKnowsOfItsEnd) {
       EXPECT_TRUE(model.request(1).body.contains(one.told)) << "also when it has to be asked again";
     }
   }
+
+  ScriptedModel model({test::say("Finished.")});
+  TestRun run(model);
+  run.steering[SteeringBoundary::model] = "And why?";
+  const RecoveryCheckpoint before{.assistant = "It is 42.", .action = RecoveryAction::deliveringResponse};
+  EXPECT_EQ(agent::startTurn(run.host, run.options, {.resume = true, .interrupted = &before}).answer,
+            "Finished.");
+  EXPECT_TRUE(model.request(0).body.contains("It is 42.")) << "the user asks about it";
 }
 
 // What the next run reads is what this one has done, also when it was stopped between two tools.
