@@ -15,14 +15,14 @@ std::future<Result<CredentialResolution>> startCredentialLookup(CredentialReques
                     [request = std::move(request)] { return auth::resolveCredential(request); });
 }
 
-std::string_view finishReasonName(FinishReason reason) {
+std::string_view runEndName(RunEnd reason) {
   static constexpr std::string_view names[] = {"ask_finished", "turn_cancelled", "exit_no_wait",
                                                "grace_expired"};
   return names[static_cast<std::size_t>(reason)];
 }
 
-void traceFinish(FinishReason reason, std::string_view sessionId) {
-  log::trace("shutdown", "reason={} session_id={}", finishReasonName(reason), sessionId);
+void traceFinish(RunEnd reason, std::string_view sessionId) {
+  log::trace("shutdown", "reason={} session_id={}", runEndName(reason), sessionId);
 }
 
 TurnRunner::TurnRunner(std::string sessionId, Turn turn)
@@ -38,17 +38,17 @@ bool TurnRunner::finished() const {
   return finished_;
 }
 
-std::optional<FinishReason> TurnRunner::finish(std::int64_t graceMs, const CancelToken& cancel) {
+std::optional<RunEnd> TurnRunner::finish(std::int64_t graceMs, const CancelToken& cancel) {
   if (!thread_.joinable()) return {};
-  std::optional<FinishReason> reason;
+  std::optional<RunEnd> reason;
   {
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::milliseconds(graceMs);
     std::unique_lock lock(mutex_);
     while (!finished_ && !reason) {
       if (cancel.cancelled()) {
-        reason = FinishReason::turnCancelled;
+        reason = RunEnd::turnCancelled;
       } else if (std::chrono::steady_clock::now() >= deadline) {
-        reason = graceMs > 0 ? FinishReason::graceExpired : FinishReason::exitNoWait;
+        reason = graceMs > 0 ? RunEnd::graceExpired : RunEnd::exitNoWait;
       } else {
         ended_.wait_for(lock, cancelCheck);
       }

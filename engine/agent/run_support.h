@@ -19,9 +19,10 @@ namespace tarv::run {
 // which waits for the lookup when it is let go.
 std::future<Result<CredentialResolution>> startCredentialLookup(CredentialRequest request);
 
-enum class FinishReason : std::uint8_t { askFinished, turnCancelled, exitNoWait, graceExpired };
-std::string_view finishReasonName(FinishReason reason);
-void traceFinish(FinishReason reason, std::string_view sessionId);
+// Why a run ended, or left its turn alone.
+enum class RunEnd : std::uint8_t { askFinished, turnCancelled, exitNoWait, graceExpired };
+std::string_view runEndName(RunEnd reason);
+void traceFinish(RunEnd reason, std::string_view sessionId);
 
 // One turn on a thread of its own, while the owner serves the terminal or the client.
 class TurnRunner {
@@ -38,7 +39,7 @@ class TurnRunner {
 
   // Gives the turn that much time to end, less when the user cancels, then abandons it and waits until it has
   // stopped. Answers why it was abandoned; nothing when it ended by itself.
-  std::optional<FinishReason> finish(std::int64_t graceMs, const CancelToken& cancel = {});
+  std::optional<RunEnd> finish(std::int64_t graceMs, const CancelToken& cancel = {});
 
  private:
   const std::string sessionId_;

@@ -16,12 +16,12 @@ TEST(TurnRunner, EndsInOrder) {
   EXPECT_TRUE(quick.finished());
   EXPECT_EQ(quick.finish(0), std::nullopt);  // again
 
-  EXPECT_EQ(TurnRunner("s", untilAbandoned).finish(0), FinishReason::exitNoWait);
-  EXPECT_EQ(TurnRunner("s", untilAbandoned).finish(20), FinishReason::graceExpired);
+  EXPECT_EQ(TurnRunner("s", untilAbandoned).finish(0), RunEnd::exitNoWait);
+  EXPECT_EQ(TurnRunner("s", untilAbandoned).finish(20), RunEnd::graceExpired);
   CancelSource user;
   user.cancel();
-  EXPECT_EQ(TurnRunner("s", untilAbandoned).finish(0, user.token()), FinishReason::turnCancelled);
-  EXPECT_EQ(TurnRunner("s", untilAbandoned).finish(60'000, user.token()), FinishReason::turnCancelled);
+  EXPECT_EQ(TurnRunner("s", untilAbandoned).finish(0, user.token()), RunEnd::turnCancelled);
+  EXPECT_EQ(TurnRunner("s", untilAbandoned).finish(60'000, user.token()), RunEnd::turnCancelled);
 }
 
 TEST(CredentialLookup, AnswersLikeADirectOne) {

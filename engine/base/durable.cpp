@@ -21,6 +21,12 @@ void checkMutationHook() {
 
 namespace {
 
+// Removes a leftover of a write that was cut off: a regular file with one hard link, nothing else.
+void removeTempFile(const fs::Folder& folder, std::string_view name) {
+  auto info = io().statAt(folder, name, false);
+  if (info && info->isFile() && info->links == 1) (void)io().removeFile(folder, name);
+}
+
 std::string temporaryName(std::string_view name) {
   unsigned char random[16];
   native::randomBytes(random);
@@ -99,11 +105,6 @@ Result<> writeFileAtomic(const fs::Folder& folder, std::string_view name, std::s
   if (sound && options.afterRename) sound = options.afterRename(folder).has_value();
   if (!sound) return fail(Error::DurableReplacePostRenameFailed);
   return {};
-}
-
-void removeTempFile(const fs::Folder& folder, std::string_view name) {
-  auto info = io().statAt(folder, name, false);
-  if (info && info->isFile() && info->links == 1) (void)io().removeFile(folder, name);
 }
 
 Result<> replaceFileInPlace(std::string_view path, std::string_view bytes) {

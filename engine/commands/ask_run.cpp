@@ -374,7 +374,7 @@ Result<> AskRun::finish(AskResult& result, AskTools& tools, TurnResult turn) {
     }
   }
   result.toolCalls = tools.calls().takeRecords();
-  run::traceFinish(cancel_.cancelled() ? run::FinishReason::turnCancelled : run::FinishReason::askFinished,
+  run::traceFinish(cancel_.cancelled() ? run::RunEnd::turnCancelled : run::RunEnd::askFinished,
                    result.sessionId);
   if (const Error lost = output_.lost(); lost != Error::None) return fail(lost);
   return {};

@@ -15,6 +15,14 @@
 namespace tarv::providers {
 namespace {
 
+// One entry of the mods folder, or two: "name" is a mod that is on, "name.off" one that is off.
+struct ModName {
+  std::string name;
+  bool enabled = false;
+  bool enabledIsLink = false;
+  bool disabled = false;
+};
+
 constexpr std::size_t mostMods = 32;
 
 struct ModScan {

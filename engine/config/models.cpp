@@ -23,7 +23,7 @@ Result<std::string> providers::resolveStartModel(const Settings& settings, const
   if (const std::string* saved = settings.modelFor(providerName(provider))) return *saved;
   switch (provider.kind) {
     case ProviderKind::gateway:
-      return std::string(gatewayDefaultModel);
+      return "google/gemini-4-neon";
     case ProviderKind::google:
       return "gemini-4-hydrogen";
     case ProviderKind::codex:

@@ -12,8 +12,6 @@ namespace tarv {
 
 namespace providers {
 
-inline constexpr std::string_view gatewayDefaultModel = "google/gemini-4-neon";
-
 // The model saved for the provider, else its own default. Errors, where there is none: CodexModelNotSelected,
 // GrokModelNotSelected, ConfiguredModelNotSelected.
 Result<std::string> resolveStartModel(const Settings& settings, const ProviderRef& provider);

@@ -19,8 +19,8 @@ struct SettingsLoadResult {
   std::vector<SettingsNotice> notices;
 
   std::vector<PermissionRule> globalRules;
-  std::optional<std::vector<PermissionRule>>
-      workspaceRules;  // empty when the workspace's entry has none of its own
+  // Nothing when the workspace's entry has none of its own.
+  std::optional<std::vector<PermissionRule>> workspaceRules;
 
   // The workspace's saved folders as written; workspace_dirs.h resolves them.
   std::vector<std::string> additionalDirectories;
@@ -29,14 +29,14 @@ struct SettingsLoadResult {
   std::optional<ProviderRef> fileProvider;  // what settings.json chose, whatever the environment says
   std::optional<bool> ultrafastOverride;    // TARV_ULTRAFAST
   bool homeSettingsUsable = false;
+  // Why the custom connections could not be read; None when they could.
+  Error connectionsError = Error::None;
 
   // The chosen provider; the gateway when nobody chose.
   ProviderRef provider() const { return settings.provider.value_or(ProviderRef()); }
   // Null pointer unless the provider is a custom connection of these settings.
   const ConfiguredProvider* connectionOf(const ProviderRef& provider) const;
 
-  // Why the custom connections could not be read; None when they could.
-  Error connectionsError = Error::None;
   // The reference as providers::resolveSelection gives it, or what is wrong with the connections.
   Result<ProviderRef> resolveProvider(const ProviderRef& provider) const;
 };

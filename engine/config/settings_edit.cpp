@@ -11,6 +11,20 @@
 namespace tarv::settings {
 namespace {
 
+// The key path's value gone, and its parent when that is left empty. False when there was none.
+bool unsetKeyPath(json::Value& object, std::string_view written) {
+  const std::string path = matchKnownKey(written);
+  const auto [head, rest] = splitKeyPath(path);
+  if (rest.empty()) {
+    const bool removed = object.remove(head);
+    return (head == "fast_mode" && object.remove("fast_mode_model_bound")) || removed;
+  }
+  json::Value* parent = object.find(head);
+  if (!parent || !parent->object() || !parent->remove(rest)) return false;
+  if (parent->object()->empty()) object.remove(head);
+  return true;
+}
+
 // A preference that once could stand in a workspace's entry, and the name of the copy made before it is moved
 // away. Those without a name are removed without a copy.
 struct MovedPreference {
@@ -335,19 +349,6 @@ Result<EditReport> applyToDocument(json::Value& document, const SettingsPatch& p
   forEachLevel(document, bringUpToDate);
   TRY(std::visit([&](const auto& kind) { return apply(document, kind, report); }, patch));
   return report;
-}
-
-bool unsetKeyPath(json::Value& object, std::string_view written) {
-  const std::string path = matchKnownKey(written);
-  const auto [head, rest] = splitKeyPath(path);
-  if (rest.empty()) {
-    const bool removed = object.remove(head);
-    return (head == "fast_mode" && object.remove("fast_mode_model_bound")) || removed;
-  }
-  json::Value* parent = object.find(head);
-  if (!parent || !parent->object() || !parent->remove(rest)) return false;
-  if (parent->object()->empty()) object.remove(head);
-  return true;
 }
 
 Result<json::Value*> workspaceEntry(json::Value& document, std::string_view workspace) {

@@ -16,9 +16,6 @@ struct EditReport {
 // Keeps the order of the keys; new ones come last. After an error the document is half changed.
 Result<EditReport> applyToDocument(json::Value& document, const SettingsPatch& patch);
 
-// The key path's value gone, and its parent when that is left empty. False when there was none.
-bool unsetKeyPath(json::Value& object, std::string_view path);
-
 // The workspace's entry, made when missing. Error: InvalidSettingsFormat.
 Result<json::Value*> workspaceEntry(json::Value& document, std::string_view workspace);
 

@@ -13,6 +13,26 @@
 namespace tarv {
 namespace {
 
+// The value of `context_limits`. Errors: InvalidContextLimitsType, UnknownContextLimit,
+// InvalidContextLimitValue.
+Result<ContextLimitOverrides> parseContextLimits(const json::Value& value) {
+  if (!value.object()) return fail(Error::InvalidContextLimitsType);
+  ContextLimitOverrides limits;
+  for (const json::Member& member : *value.object()) {
+    const auto kind = contextLimits::parseName(member.key);
+    if (!kind) return fail(Error::UnknownContextLimit);
+    auto& limit = limits[static_cast<std::size_t>(*kind)];
+    if (const auto number = member.value.unsignedInteger()) {
+      limit = ContextLimitSetting{.value = *number};
+    } else if (const std::string* text = member.value.string()) {
+      limit = TRY(contextLimits::parseValue(*text));
+    } else {
+      return fail(Error::InvalidContextLimitValue);
+    }
+  }
+  return limits;
+}
+
 struct SwitchKey {
   std::string_view name;
   std::optional<bool> Settings::*member;
@@ -126,7 +146,7 @@ class ObjectReader {
     TRY(readSwitch(object_,
                    {"yolo_acknowledged", &Settings::yoloAcknowledged, Error::InvalidYoloAcknowledgedType}));
     if (const json::Value* limits = object_.find("context_limits")) {
-      set().contextLimits = TRY(settings::parseContextLimits(*limits));
+      set().contextLimits = TRY(parseContextLimits(*limits));
     }
     TRY(readToolPlacement());
     if (const std::string* choice =
@@ -361,24 +381,6 @@ class ObjectReader {
 Result<settings::ParsedObject> settings::parseObject(const json::Value& value, SettingsSource source,
                                                      const shortcuts::CommandFilter& mayRun) {
   return ObjectReader(value, source).read(mayRun);
-}
-
-Result<ContextLimitOverrides> settings::parseContextLimits(const json::Value& value) {
-  if (!value.object()) return fail(Error::InvalidContextLimitsType);
-  ContextLimitOverrides limits;
-  for (const json::Member& member : *value.object()) {
-    const auto kind = contextLimits::parseName(member.key);
-    if (!kind) return fail(Error::UnknownContextLimit);
-    auto& limit = limits[static_cast<std::size_t>(*kind)];
-    if (const auto number = member.value.unsignedInteger()) {
-      limit = ContextLimitSetting{.value = *number};
-    } else if (const std::string* text = member.value.string()) {
-      limit = TRY(contextLimits::parseValue(*text));
-    } else {
-      return fail(Error::InvalidContextLimitValue);
-    }
-  }
-  return limits;
 }
 
 std::optional<UpdateChannel> settings::parseChannel(std::string_view text) {

@@ -102,10 +102,6 @@ struct ParsedObject {
 Result<ParsedObject> parseObject(const json::Value& value, SettingsSource source,
                                  const shortcuts::CommandFilter& mayRun = {});
 
-// The value of `context_limits`. Errors: InvalidContextLimitsType, UnknownContextLimit,
-// InvalidContextLimitValue.
-Result<ContextLimitOverrides> parseContextLimits(const json::Value& value);
-
 // "stable" or "dev".
 std::optional<UpdateChannel> parseChannel(std::string_view text);
 

@@ -10,6 +10,8 @@
 namespace tarv {
 namespace {
 
+constexpr std::size_t mostBindings = 32;
+
 constexpr std::string_view keyNames[] = {"enter", "tab",  "backspace", "space",   "left",      "right",  "up",
                                          "down",  "home", "end",       "page_up", "page_down", "delete", "f1",
                                          "f2",    "f3",   "f4",        "f5",      "f6",        "f7",     "f8",

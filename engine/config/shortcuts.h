@@ -93,8 +93,6 @@ const ReservedChord* findReserved(const KeyChord& chord);
 
 namespace shortcuts {
 
-inline constexpr std::size_t mostBindings = 32;
-
 // Tells whether a shortcut may run a command line; an empty function allows every well-formed one.
 using CommandFilter = std::function<bool(std::string_view)>;
 

@@ -14,6 +14,11 @@ constexpr std::size_t mostImages = 8;
 constexpr std::size_t mostBytes = 8'388'608;  // of base64, all images together
 constexpr std::size_t mostBytesOfOne = 5'242'880;
 
+// A host's own name for an image: 1 to 512 bytes of UTF-8 without control bytes.
+bool isSourceRef(std::string_view name) {
+  return text::isValidUtf8Bounded(name, 512) && text::isOneLine(name);
+}
+
 bool isSupported(std::string_view mediaType) {
   return mediaType == "image/png" || mediaType == "image/jpeg" || mediaType == "image/gif" ||
          mediaType == "image/webp";
@@ -85,10 +90,6 @@ Result<std::vector<ToolImage>> collectBlocks(const json::Array& content) {
     images.push_back(std::move(*image));
   }
   return images;
-}
-
-bool isSourceRef(std::string_view name) {
-  return text::isValidUtf8Bounded(name, 512) && text::isOneLine(name);
 }
 
 }  // namespace tarv::images

@@ -14,7 +14,4 @@ namespace tarv::images {
 // (more than 8 images, one over 5 MiB of base64 or all over 8 MiB).
 Result<std::vector<ToolImage>> collectBlocks(const json::Array& content);
 
-// A host's own name for an image: 1 to 512 bytes of UTF-8 without control bytes.
-bool isSourceRef(std::string_view name);
-
 }  // namespace tarv::images

@@ -10,6 +10,7 @@ RetryNotice countdownNotice(const RetryState& state, std::uint64_t now);
 RetryNotice signInNotice(const RetryState& state, std::uint64_t now);
 RetryNotice needUserNotice(NeedUserReason reason, std::optional<std::uint32_t> resetDelay);
 
+// 0 when the clock was put back meanwhile.
 constexpr std::uint64_t since(std::uint64_t then, std::uint64_t now) {
   return now > then ? now - then : 0;
 }

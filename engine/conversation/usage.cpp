@@ -61,9 +61,6 @@ std::optional<FinishReason> parseFinishReason(std::string_view name) {
   return find(names, name);
 }
 
-std::string_view finishReasonEventName(FinishReason reason) {
-  return eventNames.at(static_cast<std::size_t>(reason));
-}
 std::optional<FinishReason> parseFinishReasonEvent(std::string_view name) {
   return find(eventNames, name);
 }

@@ -37,8 +37,7 @@ enum class FinishReason : std::uint8_t { stop, length, contentFilter, toolCalls,
 std::string_view finishReasonName(FinishReason reason);
 std::optional<FinishReason> parseFinishReason(std::string_view name);
 
-// The word on the gateway's stream and in run events: "content-filter", "error".
-std::string_view finishReasonEventName(FinishReason reason);
+// By the word on the gateway's stream: "content-filter", "error".
 std::optional<FinishReason> parseFinishReasonEvent(std::string_view name);
 
 }  // namespace tarv

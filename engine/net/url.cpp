@@ -7,6 +7,11 @@
 namespace tarv::net {
 namespace {
 
+// Exactly the hosts that a setting may name.
+bool isLoopbackHost(std::string_view host) {
+  return host == "127.0.0.1" || host == "[::1]" || text::equalsIgnoreCase(host, "localhost");
+}
+
 bool isMetadataHost(std::string_view host) {
   while (host.ends_with('.')) host.remove_suffix(1);
   for (const auto* name : {"metadata", "metadata.google.internal", "metadata.azure.internal"}) {
@@ -92,10 +97,6 @@ std::string_view endpointUrlName(EndpointUrl check) {
     default:
       return {};
   }
-}
-
-bool isLoopbackHost(std::string_view host) {
-  return host == "127.0.0.1" || host == "[::1]" || text::equalsIgnoreCase(host, "localhost");
 }
 
 }  // namespace tarv::net

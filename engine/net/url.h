@@ -29,7 +29,5 @@ enum class EndpointUrl : std::uint8_t {
 EndpointUrl parseEndpointUrl(std::string_view text);
 // "invalid_url" ... as traces name a refusal; else empty.
 std::string_view endpointUrlName(EndpointUrl check);
-// Exactly the three hosts above.
-bool isLoopbackHost(std::string_view host);
 
 }  // namespace tarv::net

@@ -6,6 +6,7 @@
 #include "engine/base/json.h"
 #include "engine/base/text.h"
 #include "engine/base/utf8.h"
+#include "engine/conversation/tool_schema.h"
 
 namespace tarv::providers {
 namespace {
@@ -30,15 +31,11 @@ bool sameArguments(std::string_view a, std::string_view b) {
 
 }  // namespace
 
-bool isProviderSafeId(std::string_view id) {
-  return text::isName(id, 64);
-}
-
 Result<ToolCallIdMap> ToolCallIdMap::build(Messages messages) {
   bool allSafe = true;
   bool protectedMode = false;  // stored reasoning names ids: no clash may be solved by guessing on
   const auto check = [&allSafe](std::string_view id) {
-    allSafe = allSafe && isProviderSafeId(id);
+    allSafe = allSafe && tools::isProviderSafeName(id);
     return !id.empty();
   };
   for (const ModelMessage* message : messages) {
@@ -62,7 +59,7 @@ Result<ToolCallIdMap> ToolCallIdMap::build(Messages messages) {
   for (const ModelMessage* message : messages) {
     if (message->role != Role::assistant || message->replay) continue;
     for (const ToolCall& call : message->calls) {
-      if (call.providerExecuted || isProviderSafeId(map[call.id])) continue;
+      if (call.providerExecuted || tools::isProviderSafeName(map[call.id])) continue;
       if (pinned[call.id]) return fail(Error::ProtectedToolCallId);
       const std::string stem = "tarv_" + digest::sha256Hex(call.id).substr(0, 40) + "_";
       const std::size_t tries = protectedMode ? 1 : pinned.size() + made.size() + 1;
@@ -78,7 +75,8 @@ Result<ToolCallIdMap> ToolCallIdMap::build(Messages messages) {
     }
   }
   for (const ModelMessage* message : messages) {
-    if (message->role == Role::tool && !pinned[message->callId] && !isProviderSafeId(map[message->callId])) {
+    if (message->role == Role::tool && !pinned[message->callId] &&
+        !tools::isProviderSafeName(map[message->callId])) {
       return fail(Error::InvalidToolCallId);
     }
   }

@@ -35,9 +35,6 @@ class ToolCallIdMap {
   std::unordered_map<std::string_view, std::string> replaced_;  // by the id in the message
 };
 
-// 1 to 64 letters, digits, '_' and '-'.
-bool isProviderSafeId(std::string_view id);
-
 // Gives the calls of one answer ids that no earlier call has. The history must outlive it.
 class ToolCallIdRegistry {
  public:

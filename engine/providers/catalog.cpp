@@ -12,6 +12,14 @@ using Clock = std::chrono::steady_clock;
 
 constexpr std::size_t maxPassModels = 64;
 
+// "gateway_unavailable"
+std::string_view failureReasonName(CatalogFailureReason reason) {
+  constexpr std::string_view names[] = {"authentication", "rate_limited",       "gateway_unavailable",
+                                        "cancellation",   "transport",          "malformed_response",
+                                        "http_status",    "resource_exhausted", "runtime"};
+  return names[static_cast<std::size_t>(reason)];
+}
+
 std::mutex passMutex;
 std::vector<std::string>& passModels() {
   static std::vector<std::string> models;
@@ -117,17 +125,10 @@ void ModelCatalog::takeResult() {
       models_.clear();
       loaded_ = false;
     }
-    log::trace("catalog", "event=model_list_failed reason={} kept={}",
-               catalog::failureReasonName(failure_->reason), loaded_);
+    log::trace("catalog", "event=model_list_failed reason={} kept={}", failureReasonName(failure_->reason),
+               loaded_);
   }
   if (gateway && (*job->result || changed)) publishPassModels(models_);
-}
-
-std::string_view catalog::failureReasonName(CatalogFailureReason reason) {
-  constexpr std::string_view names[] = {"authentication", "rate_limited",       "gateway_unavailable",
-                                        "cancellation",   "transport",          "malformed_response",
-                                        "http_status",    "resource_exhausted", "runtime"};
-  return names[static_cast<std::size_t>(reason)];
 }
 
 std::vector<std::string> catalog::ombrelPassModels() {

@@ -55,9 +55,6 @@ class ModelCatalog {
 
 namespace catalog {
 
-// "gateway_unavailable"
-std::string_view failureReasonName(CatalogFailureReason reason);
-
 // The gateway's models that the user's plan covers, as its last list had them; from any thread.
 std::vector<std::string> ombrelPassModels();
 

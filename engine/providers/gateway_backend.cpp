@@ -23,6 +23,28 @@ using namespace providers;
 constexpr net::Milliseconds stallLimit{600000};
 constexpr std::uint64_t longestRetryAfter = 5;  // seconds
 
+// More exact than the status alone: the body may say that an upstream provider found the request too large.
+ProviderErrorKind errorKindForStatus(int status, std::string_view body) {
+  const ProviderErrorKind kind = classifyErrorBody(httpStatusKind(status), body);
+  if (kind != ProviderErrorKind::invalidRequest) return kind;
+  const auto root = json::parse(body);
+  const json::Value* routing = root ? &*root : nullptr;
+  for (const std::string_view name : {"providerMetadata", "gateway", "routing", "modelAttempts"}) {
+    routing = routing ? routing->find(name) : nullptr;
+  }
+  const auto elements = [](const json::Value* value) {
+    static const json::Array none;
+    return value && value->array() ? value->array() : &none;
+  };
+  for (const json::Value& model : *elements(routing)) {
+    for (const json::Value& provider : *elements(model.find("providerAttempts"))) {
+      const json::Value* code = provider.find("statusCode");
+      if (code && code->integer() == 413) return ProviderErrorKind::requestTooLarge;
+    }
+  }
+  return kind;
+}
+
 Result<> checkCredential(const ModelCallRequest& request) {
   if (request.hostManaged || !request.credential) return {};
   switch (request.credential->kind) {
@@ -182,27 +204,6 @@ std::string notAnswering(std::string_view url) {
   const auto parts = net::splitUrl(own);
   return fmt::format("Gateway endpoint at {} is not answering",
                      parts ? parts->hostAndPort : std::string_view(own));
-}
-
-ProviderErrorKind errorKindForStatus(int status, std::string_view body) {
-  const ProviderErrorKind kind = classifyErrorBody(httpStatusKind(status), body);
-  if (kind != ProviderErrorKind::invalidRequest) return kind;
-  const auto root = json::parse(body);
-  const json::Value* routing = root ? &*root : nullptr;
-  for (const std::string_view name : {"providerMetadata", "gateway", "routing", "modelAttempts"}) {
-    routing = routing ? routing->find(name) : nullptr;
-  }
-  const auto elements = [](const json::Value* value) {
-    static const json::Array none;
-    return value && value->array() ? value->array() : &none;
-  };
-  for (const json::Value& model : *elements(routing)) {
-    for (const json::Value& provider : *elements(model.find("providerAttempts"))) {
-      const json::Value* code = provider.find("statusCode");
-      if (code && code->integer() == 413) return ProviderErrorKind::requestTooLarge;
-    }
-  }
-  return kind;
 }
 
 }  // namespace tarv::gateway

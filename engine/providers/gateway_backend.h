@@ -11,9 +11,6 @@ namespace tarv::gateway {
 
 std::unique_ptr<ProviderBackend> makeBackend();
 
-// More exact than the status alone: the body may say that an upstream provider found the request too large.
-ProviderErrorKind errorKindForStatus(int status, std::string_view body);
-
 // "Gateway endpoint at 127.0.0.1:8080 is not answering" for a URL at a gateway of the user's own, else empty.
 std::string notAnswering(std::string_view url);
 
