@@ -206,6 +206,19 @@ TEST(ToolRound, ACancelLeavesNoCallOpen) {
   EXPECT_EQ(round.ends["3"], ToolOutcome::cancelled);
 }
 
+TEST(ToolRound, AStoppedCommandHasNotFailed) {
+  Round round;
+  round.host.describeCall = [](const ToolCall&) { return "Running make"; };
+  std::string title;
+  round.host.toolEvent = [&](const ToolEvent& event) { title = event.title; };
+  round.execute = [&](const ToolCall&) -> Result<ToolRunResult> {
+    round.cancel.cancel();
+    return ToolRunResult{.output = ToolOutput::failure("half of it")};
+  };
+  EXPECT_EQ(outputs(round.run({call("1", "shell")})), std::vector<std::string>{"half of it"});
+  EXPECT_EQ(title, "Cancelled: Running make");
+}
+
 TEST(ToolRound, TellsWhatIsWrongWithArguments) {
   const std::pair<const char*, const char*> cases[] = {
       {R"({"path":"a)", R"("failure":"truncated","received_bytes":10})"},
