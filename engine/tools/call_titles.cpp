@@ -128,8 +128,8 @@ std::string describeCall(std::span<const ToolDef> tools, const ToolCall& call, s
   }
   std::string about(subject.value_or(""));
   if (about.empty() && tool->webSearch) about = describeWebSearch(*arguments);
-  if (about.empty())
-    about = callTitle(tool->summaryField, *arguments).value_or(std::string(tool->subjectLabel));
+  if (about.empty()) about = callTitle(tool->summaryField, *arguments).value_or("");
+  if (text::isBlank(about)) about = tool->subjectLabel;
   return fmt::format("{}{}{}", tool->present, about.empty() ? "" : " ", text::collapseToOneLine(about, 4096));
 }
 

@@ -21,6 +21,7 @@ TEST(CallTitles, SayWhatIsDoneToWhat) {
   const Case cases[] = {
       {"read_file", R"({"path":"src/a.cpp"})", "Reading src/a.cpp"},
       {"edit_file", R"({"path":"a\nb"})", "Editing a b"},
+      {"read_file", R"({"path":" "})", "Reading file"},
       {"folder_tree", "{}", "Mapping workspace"},
       {"shell", R"({"action":"run","command":"cat > /w/a <<X\nhi\nX"})", "Running cat > ./a <<X hi X"},
       {"shell", R"({"action":"run"})", "Running shell request"},

@@ -17,6 +17,12 @@ Admission notRun(CallOutcome outcome) {
   return {.answer = std::move(outcome)};
 }
 
+// Where a run that seems to hang may be waiting for somebody.
+void traceWait(const ToolCall& call, PermissionMode mode) {
+  log::trace("permission", "event=permission_requested call={} tool={} mode={}", call.id, call.name,
+             permissions::modeName(mode));
+}
+
 // The same change of the same file, however its arguments were written.
 std::string fingerprint(const FileMutationRequest& request, const ApprovedTarget& target) {
   digest::Sha256 sum;
@@ -55,6 +61,7 @@ Result<Admission> CallAdmission::admit(const PlannedCall& planned, const CancelT
   }
   if (tools::isFileMutationTool(call.name)) return admitChange(call, *planned.tool, cancel);
   if (!host_.decidePermission) return Admission{.permit = {.cancel = cancel}};
+  traceWait(call, mode());
   return judge(call, host_.decidePermission(call, mode()), cancel);
 }
 
@@ -84,6 +91,7 @@ Result<Admission> CallAdmission::admitChange(const ToolCall& call, const ToolDef
   if (refusedChanges_.contains(mark))
     return judge(call, PermissionDecision{.outcome = PermissionOutcome::deny}, cancel);
 
+  traceWait(call, mode());
   auto decision = host_.decideMutation(call, **change, mode());
   if (decision && decision->outcome == PermissionOutcome::deny &&
       decision->reason() == DenialReason::userDenied)
