@@ -87,7 +87,7 @@ class TestWindow : public PlatformWindow {
   TestWindow(TestPlatform& platform, Rect bounds) : platform_(platform), bounds_(bounds) {}
   void request_frame() override {}
   void set_cursor(Cursor cursor) override { platform_.cursor = cursor; }
-  void input_changed() override {}
+  void input_changed() override { platform_.input_changes++; }
   void end_composition() override {}
   float scale() const override { return platform_.scale; }
   Rect bounds() const override { return bounds_; }

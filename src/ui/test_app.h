@@ -43,7 +43,7 @@ class TestPlatform : public Platform {
   std::unique_ptr<ImageReader> image_reader = make_no_images();
   ClipboardItem clip;
   std::vector<std::string> paths, urls;
-  int beeps = 0, moves = 0;
+  int beeps = 0, moves = 0, input_changes = 0;
   bool has_quit = false;
   Cursor cursor = Cursor::arrow;
 };

@@ -265,6 +265,29 @@ TEST(TextInput, ALongTextIsEditedInItsMiddle) {
   EXPECT_EQ(field.text(), text);
 }
 
+TEST(TextInput, AnInputMethodHearsOnlyOfWhatChangesTheField) {
+  Field field;
+  field.set("text", 4);
+  float width = 10;
+  field.test.show([&](Window&) {
+    return Box("page")
+        .child(ChildView(field.input))
+        .child(Box().height(100))
+        .child(Box("other").height(9).width(width).fill(rgb(0)));
+  });
+  field.test.window->focus(field.input.read().focus_handle());
+  field.test.draw();
+  int& told = field.test.platform.input_changes;
+  told = 0;
+  width = 20;
+  field.test.app.set_global(1);
+  field.test.window->redraw();
+  EXPECT_FALSE(field.test.draw().empty());
+  EXPECT_EQ(told, 0);
+  field.test.type("a");
+  EXPECT_GT(told, 0);
+}
+
 TEST(TextInput, AFieldOutOfSightIsShownWhenItIsTypedIn) {
   Field field;
   const auto second = TextInput::create(field.test.app, "");

@@ -124,8 +124,12 @@ std::vector<Rect> Window::draw() {
   std::erase_if(animations_, [&](const auto& animation) { return animation.second.second != frame_; });
   std::erase_if(scrolls_, [&](const auto& scroll) { return scroll.second.frame != frame_; });
   if (animating_) redraw();
-  if (input_) platform_->input_changed();
-  return damage(previous_, scene_);
+  std::vector<Rect> changed = damage(previous_, scene_);
+  const auto shows_input = [&](const Rect& rect) { return rect.intersects(input_->element_bounds()); };
+  if (input_ &&
+      (std::exchange(input_focus_, focused_) != focused_ || std::ranges::any_of(changed, shows_input)))
+    platform_->input_changed();
+  return changed;
 }
 
 bool Window::render_view(Element& child) {

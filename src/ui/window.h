@@ -156,7 +156,7 @@ class Window {
   std::vector<Layer> layers_;
   bool scrolls_to_focused_ = false;  // with the next frame
 
-  FocusHandle focused_;
+  FocusHandle focused_, input_focus_;  // `input_focus_`: whose input the platform was told of last
   std::shared_ptr<TextInputBridge> input_;
   Point pointer_{-1, -1}, press_position_;
   std::uint64_t pressed_ = 0;

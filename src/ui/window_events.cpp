@@ -213,6 +213,7 @@ void Window::files_dropped(FilesEvent event) {
 void Window::focus(FocusHandle handle) {
   if (focused_ == handle) return;
   focused_ = handle;
+  input_focus_ = {};
   // The next field can be typed into once it has been painted.
   if (const auto left = std::exchange(input_, nullptr); left && left->marked_range()) {
     app_.defer([this, left, alive = std::weak_ptr(alive_)](App&) {
