@@ -183,19 +183,19 @@ Result<Child> spawn(const SpawnOptions& options) {
 }
 
 void killTree(int pid, bool force) {
-  if (!force) {
-    for (int member : treeOf(pid)) {
-      ::kill(member, SIGTERM);
-      ::kill(member, SIGCONT);  // a stopped process would not see it
+  // They stand still first: a shell whose command ends before itself would go on with the next one.
+  const auto signalAll = [](const std::unordered_set<int>& tree, std::initializer_list<int> signals) {
+    for (int signal : signals) {
+      for (int member : tree) ::kill(member, signal);
     }
-    return;
-  }
+  };
+  if (!force) return signalAll(treeOf(pid), {SIGSTOP, SIGTERM, SIGCONT});
   // Killed processes need a moment, and may have started others meanwhile. One that hangs in the kernel ends
   // later.
   constexpr std::int64_t millisecond = 1'000'000;
   std::int64_t end = monotonicClock() + 2000 * millisecond;
   for (auto tree = treeOf(pid); !tree.empty() && monotonicClock() < end; tree = treeOf(pid)) {
-    for (int member : tree) ::kill(member, SIGKILL);
+    signalAll(tree, {SIGSTOP, SIGKILL});
     sleepFor(millisecond);
   }
 }

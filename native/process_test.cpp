@@ -118,6 +118,19 @@ TEST(Process, KillTreeEndsAllThatAChildStarted) {
   child->reap();
 }
 
+TEST(Process, AnEndedShellRunsNoFurtherCommand) {
+  for (int round = 0; round < 20; ++round) {
+    auto child = spawn(shell("echo 1; sleep 60; echo 2"));
+    char first[2];
+    ASSERT_EQ(::read(child->output.fd(), first, 2), 2);
+    sleepFor(5'000'000);  // until sleep runs
+    killTree(child->pid, round % 2 == 0);
+    EXPECT_EQ(child->wait().kind, ExitStatus::Kind::signalled) << round;
+    EXPECT_EQ(::read(child->output.fd(), first, 2), 0) << round;
+    child->reap();
+  }
+}
+
 TEST(Process, TerminationLetsAChildCleanUp) {
   auto child = spawn(shell("trap 'sleep 0.1; echo 7; exit 5' TERM; echo 1; while :; do sleep 0.01; done"));
   char first[2];
