@@ -355,8 +355,11 @@ Result<> AskRun::finish(AskResult& result, AskTools& tools, TurnResult turn) {
   output_.endAnswer();
   result.steps = turn.steps;
   result.usage = turn.usage;
-  if (turn.end == TurnEnd::completed) {
+  if (turn.end == TurnEnd::completed && turn.message.empty()) {
     result.finalOutput = std::move(turn.answer);
+  } else if (turn.end == TurnEnd::completed) {  // but not the work: the user has read why
+    result.exitCode = commands::failed;
+    result.error = errorName(Error::Incomplete);
   } else {
     const Error error =
         turn.error.value_or(turn.end == TurnEnd::interrupted ? Error::Cancelled : Error::ProviderFailed);

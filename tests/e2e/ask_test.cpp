@@ -125,6 +125,21 @@ TEST(Ask, ACutAnswerGoesOnWhereItStopped) {
   EXPECT_EQ(tarv.run({"ask", "count to two for me"}).output, "One, two.\n");
 }
 
+TEST(Ask, WorkThatIsNotDoneIsNoSuccess) {
+  ScriptedModel model({});
+  model.otherwise(call("read_file", R"({"path":"a.txt"})"));
+  Tarv tarv;
+  tarv.useModel(model);
+  tarv.workspace.write("a.txt", "a");
+  tarv.set("max_agent_steps", 2);
+  const Ended ended = tarv.run({"ask", "hm"});
+  EXPECT_EQ(ended.status, 1);
+  EXPECT_THAT(ended.errors, HasSubstr("Agent step limit reached"));
+  const Ended json = tarv.run({"ask", "--json", "hm"});
+  EXPECT_EQ(json.status, 1);
+  EXPECT_EQ(text(parsed(json.output), "error"), "Incomplete");
+}
+
 TEST(Ask, WithoutASignInItSaysWhatToDo) {
   Tarv tarv;
   const Ended ended = tarv.run({"ask", "hello"});
