@@ -54,8 +54,9 @@ bool agents::isIdle(const AgentRuntime& runtime) {
 RunEvent agents::nextRuntimeEvent(AgentRuntime& runtime, const CancelToken& stop) {
   const Waiting waiting(runtime);
   while (!stop.cancelled()) {
+    const bool expects = runtime.registry.hasActivity();  // first: a subagent speaks before it counts as done
     if (runtime.worker.hasWork()) return RunEvent::work;
-    if (!runtime.registry.hasActivity()) return RunEvent::idle;
+    if (!expects) return RunEvent::idle;
     const Result<bool> blocked = runtime.registry.allAwaitApproval();
     if (!blocked) log::trace("agent", "the subagents' states can't be read: {}", errorName(blocked.error()));
     if (blocked && *blocked) return RunEvent::requests;
