@@ -131,7 +131,8 @@ Result<int> runAsk(const CommandCall& call) {
   const int signal = TRY(runToEnd(*options, call.flags, output, cancel, result));
   if (options->format != AskFormat::text) {
     output.fill(result);
-    TRY(call.out.write(ask::writeResult(result, options->format == AskFormat::events)));
+    output.event(ask::writeResult(result, options->format == AskFormat::events));
+    if (const Error lost = output.lost(); lost != Error::None) return fail(lost);
   }
   if (signal) native::endBySignal(signal);
   return result.exitCode;

@@ -31,6 +31,21 @@ void dropKeys(std::string& message) {
   }
 }
 
+// JSON may hold a few control characters as they are, and a terminal obeys them.
+std::string escapeTerminalControls(std::string_view json) {
+  std::string out;
+  std::size_t done = 0;
+  for (std::size_t at = 0; at < json.size(); ++at) {
+    const std::size_t size = json[at] == '\x7f' ? 1 : json[at] == '\xc2' ? 2 : 0;
+    const char32_t point = size ? utf8::decodeAt(json, at).point : 0;
+    if (point < 0x7f || point > 0x9f) continue;
+    out.append(json, done, at - done);
+    fmt::format_to(std::back_inserter(out), "\\u{:04x}", static_cast<std::uint32_t>(point));
+    done = at + size;
+  }
+  return out.append(json, done);
+}
+
 }  // namespace
 
 std::string AskOutput::ScreenText::take(std::string_view piece) {
@@ -165,7 +180,7 @@ void AskOutput::recovery(ModelRecovery recovery) {
   lastRecovery_ = recovery;
   if (tells(AskFormat::events) && !told) {
     const std::string state = sessions::writeRecoveryState(recovery);
-    writeOut(fmt::format("{{\"type\":\"model_recovery\",{}\n", state.substr(1)));
+    writeJson(fmt::format("{{\"type\":\"model_recovery\",{}\n", state.substr(1)));
   }
   if (!isNews(recovery)) return;
   std::string text = turn::recoveryNotice(recovery);
@@ -202,7 +217,7 @@ void AskOutput::clearRecovery() {
 
 void AskOutput::event(std::string_view line) {
   const std::lock_guard lock(mutex_);
-  writeOut(line);
+  writeJson(line);
 }
 
 void AskOutput::fill(AskResult& result) {
@@ -240,6 +255,10 @@ void AskOutput::closeLine() {
     ++brokenLines_;
   }
   writeErr("\n");
+}
+
+void AskOutput::writeJson(std::string_view line) {
+  writeOut(setup_.outIsTerminal ? escapeTerminalControls(line) : std::string(line));
 }
 
 void AskOutput::writeOut(std::string_view text) {

@@ -54,7 +54,7 @@ class AskOutput {
   void recovery(ModelRecovery recovery);
   void clearRecovery();
 
-  // A whole line for --stream-events.
+  // A whole line of JSON.
   void event(std::string_view line);
 
   // What the result tells of all this.
@@ -71,6 +71,7 @@ class AskOutput {
 
   // What one of them leaves open, the other has to close.
   bool sharedTerminal() const { return setup_.outIsTerminal && setup_.errIsTerminal; }
+  void writeJson(std::string_view line);
   void writeOut(std::string_view text);
   void writeErr(std::string_view text);
   void closeLine();
