@@ -291,6 +291,8 @@ Result<TurnDriver::MaybeEnding> TurnDriver::stopUnlessSteered(Ending ending) {
 Result<TurnDriver::MaybeEnding> TurnDriver::onCancel() {
   const std::string partial = model_.takePartialText();
   TakenSteering taken = TRY(turn::takeSteering(turn_, SteeringBoundary::cancelled));
+  log::event(turn_.trace(), "agent", "cancel_observed", "steered={}",
+             taken.decision == SteeringDecision::continueTurn);
   if (taken.decision == SteeringDecision::continueTurn) {
     if (turn_.openCall) tellCutOff(*std::exchange(turn_.openCall, std::nullopt));
     turn::addSteering(turn_, std::move(taken), partial);

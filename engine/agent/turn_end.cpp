@@ -1,3 +1,5 @@
+#include <fmt/ranges.h>
+
 #include "engine/agent/turn/turn_state.h"
 #include "engine/base/clock.h"
 
@@ -48,6 +50,19 @@ ConversationFrame frameOf(TurnState& turn, const Ending& ending) {
   return frame;
 }
 
+// How far a turn had come that did not complete.
+void traceCutOff(const TurnState& turn, const ConversationFrame& frame) {
+  const auto* cut = std::get_if<InterruptedTurn>(&frame);
+  if (!cut || !log::enabled()) return;
+  const std::string_view kind = cut->call                      ? "active_tool_call_present"
+                                : !cut->completedTools.empty() ? "completed_tools_present"
+                                : cut->assistant               ? "partial_assistant_only"
+                                                               : "no_assistant_output";
+  log::event(turn.trace(), "agent", cut->failed ? "stream_failure_history_persisted" : "interrupt_persisted",
+             "kind={} partial_bytes={} tool={} completed_tools={}", kind, cut->assistant.value_or("").size(),
+             cut->call ? cut->call->name : "none", fmt::join(cut->completedTools, ","));
+}
+
 }  // namespace
 
 TurnResult finishTurn(TurnState& turn, Ending ending) {
@@ -64,7 +79,9 @@ TurnResult finishTurn(TurnState& turn, Ending ending) {
     ending.error = done.error();
     ending.end = TurnEnd::failed;
   };
-  if (host.commitTurn) check(host.commitTurn(frameOf(turn, ending)));
+  const ConversationFrame frame = frameOf(turn, ending);
+  if (host.commitTurn) check(host.commitTurn(frame));
+  traceCutOff(turn, frame);
   if (!ending.stop && ending.end == TurnEnd::failed) ending.stop = StopReason::endTurn;
   if (host.turnFinished) check(host.turnFinished(turn.id, ending.end, ending.stop));
   return {.end = ending.end,

@@ -188,6 +188,10 @@ Result<bool> ModelCaller::renewCredential(const ProviderFailure& failure) {
     const auto renewed = turn_.host.refreshCredential(turn_.credential->kind, mode);
     if (!renewed && renewed.error() == Error::Cancelled) return fail(Error::Cancelled);
     if (!renewed || !*renewed) continue;
+    if ((*renewed)->teamId != turn_.credential->teamId)
+      log::event(turn_.trace(), "agent", "request_team_changed");
+    log::event(turn_.trace(), "agent", "credential_refreshed", "mode={}",
+               mode == CredentialRefresh::reload ? "reload" : "force");
     turn_.credential = **renewed;
     return true;
   }
@@ -225,6 +229,8 @@ Result<> ModelCaller::keepFailedTry(FailureClass failure) {
   record.toolState = calls ? RecoveryToolState::provenUnexecuted : RecoveryToolState::none;
   record.usedAttempts = status_.tries();
   const Result<> saved = turn_.host.saveStep(record);
+  log::event(turn_.trace(), "agent", "recovery_checkpoint_set", "tries={} partial_bytes={} calls_cut_off={}",
+             record.usedAttempts, partial_.size(), calls);
   record.assistant.clear();
   record.toolState = RecoveryToolState::none;
   return saved;
