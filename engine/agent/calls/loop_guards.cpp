@@ -32,8 +32,13 @@ void LoopGuards::note(const PlannedCall& planned, const CallOutcome& outcome, To
     progress_ |= result.file || searchesWeb(planned);
     return;
   }
+  bool inVain = true;
   if (call.name == "shell") {
-    failed_.try_emplace(call.arguments, 0);
+    // Another output means that something has changed, if only through commands.
+    const std::string failure = call.arguments + '\n' + shellAnswers::newOutput(result.output);
+    failed_.try_emplace(failure, 0);
+    // A test is run again after each change, and may well fail again.
+    if (outcome.run.output.process) inVain = !progress_ && failedBefore_.contains(failure);
     if (shellAnswers::countRequestProblems(result.output)) {
       refusedAgain_ |= refusedBefore_.contains(result.output);
       refused_.insert(result.output);
@@ -41,7 +46,7 @@ void LoopGuards::note(const PlannedCall& planned, const CallOutcome& outcome, To
   }
   // A refusal has words of its own, and arguments that could not be read may differ each time.
   if (outcome.end == ToolOutcome::denied || !planned.call.usable()) return;
-  if (const int tries = ++tries_[{call.name, call.arguments}]; tries > 1) {
+  if (const int tries = ++tries_[{call.name, call.arguments}]; tries > 1 && inVain) {
     result.output += fmt::format(
         "\n\nThis exact call has already failed {} times this turn with the same arguments. Do not retry it "
         "unchanged.",
@@ -65,8 +70,8 @@ std::optional<LoopGuards::Stop> LoopGuards::endRound() {
   refusedBefore_ = std::move(refused_);
 
   bool stuck = false;
-  for (auto& [arguments, rounds] : failed_) {
-    const auto before = failedBefore_.find(arguments);
+  for (auto& [failure, rounds] : failed_) {
+    const auto before = failedBefore_.find(failure);
     rounds = progress_ || before == failedBefore_.end() ? 1 : before->second + 1;
     stuck |= rounds >= mostInARow;
   }

@@ -30,8 +30,8 @@ class LoopGuards {
   unsigned unreadableInARow_ = 0;
   bool progress_ = false;  // a file has changed, or the web was searched
   bool refusedAgain_ = false;
-  std::set<std::string> refused_, refusedBefore_;             // answers to shell requests
-  std::map<std::string, unsigned> failed_, failedBefore_;     // shell calls, with the rounds in a row
+  std::set<std::string> refused_, refusedBefore_;          // answers to shell requests
+  std::map<std::string, unsigned> failed_, failedBefore_;  // shell calls with their outputs; rounds in a row
   std::map<std::pair<std::string, std::string>, int> tries_;  // that have failed: tool and arguments
 };
 

@@ -293,6 +293,10 @@ TEST(ToolRound, EndsATurnThatFailsInCircles) {
   EXPECT_EQ(reason({make}) + reason({make}), "");
   EXPECT_EQ(reason({call("1", "shell", R"({"action":"run","command":"ls"})")}), "");
   EXPECT_EQ(reason({make}) + reason({make}), "");
+  answer = R"({"output_delta":"another mistake","duration_ms":1})";
+  EXPECT_EQ(reason({make}), "") << "the model works on it";
+  answer = R"({"output_delta":"another mistake","duration_ms":2})";
+  EXPECT_EQ(reason({make}), "");
   EXPECT_EQ(reason({make}), "repeated_shell_execution_failure");
 
   answer = R"({"error":{"code":"invalid_shell_request","executed":false,"problems":["no command"]}})";
@@ -320,6 +324,21 @@ TEST(ToolRound, TellsTheModelThatItRepeatsAFailure) {
       "retry it unchanged.");
   EXPECT_EQ(shown, "no such file") << "the user reads what happened";
   EXPECT_EQ(round.run({call("1", "read_file", R"({"path":"b"})")}).results[0].output, "no such file");
+}
+
+TEST(ToolRound, ATestMayFailAgainAfterAChange) {
+  Round round;
+  round.execute = [&](const ToolCall& call) -> Result<ToolRunResult> {
+    if (call.name != "shell") return Round::answer("edited");
+    ToolRunResult result{.output = ToolOutput::failure("1 test failed")};
+    result.output.process = {.kind = ProcessOutcome::Kind::exitCode, .value = 1};
+    return result;
+  };
+  const ToolCall test = call("1", "shell", R"({"action":"run","command":"make test"})");
+  round.run({test});
+  round.run({call("1", "read_file")});
+  EXPECT_EQ(round.run({test}).results[0].output, "1 test failed");
+  EXPECT_TRUE(round.run({test}).results[0].output.contains("has already failed 3 times"));
 }
 
 TEST(ToolRound, ChecksMayBlockAndRewrite) {
