@@ -65,6 +65,7 @@ class LiveAnswer {
     tokens_.add(piece.text);
   }
   void on(const stream::ArgumentsSoFar& call) { activity_.tell(call.id, call.name, call.arguments); }
+  // LATER: clients that show searches hear of their end here; until then it is told with the other calls.
   void on(const stream::CallComplete&) {}
 
   bool isForeign() const {
