@@ -257,6 +257,10 @@ Result<TurnDriver::MaybeEnding> TurnDriver::takeCutReply(Answer answer) {
   if (plan.action != CutAction::runCompleteCalls) plan.completeCalls.clear();
   closeCutCalls(turn_, answer.begunCalls, plan.completeCalls);
   if (plan.action == CutAction::stop) {
+    if (turn_.host.notice) {
+      turn_.host.notice("The response hit the provider's length limit and may be incomplete.",
+                        NoticeLevel::warning, false);
+    }
     Ending ending{.reason = "provider_length",
                   .answer = reply.text,
                   .carried = std::move(carriedText_),
