@@ -119,7 +119,8 @@ class TurnStart {
     const UserInput& prompt = request_.prompt;
     turn_.greeting = request_.history.empty() && prompt.images.empty() && !request_.resume &&
                      env::flagDefaultOn("TARV_TRIVIAL_FAST_PATH") && prompts::isBareGreeting(prompt.text);
-    if (turn_.options.languageControl && !request_.resume && prompts::readsAsEnglish(prompt.text))
+    const bool usersWords = prompt.sender == Sender::user && !request_.resume;
+    if (turn_.options.languageControl && usersWords && prompts::readsAsEnglish(prompt.text))
       turn_.language = text::Script::latin;
   }
 
