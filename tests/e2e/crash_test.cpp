@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "engine/base/clock.h"
 #include "engine/conversation/prompt_tags.h"
 #include "tests/e2e/tarv.h"
 
@@ -51,6 +52,41 @@ TEST(Crash, KeepsTheAnswerThatARetryWouldReplace) {
   EXPECT_THAT(log, HasSubstr(R"("data":{"try":2,"cause":"Connection lost"})"));
   EXPECT_EQ(tarv.run({"ask", "--resume", "last", "and?"}).output, "Again.\n");
   EXPECT_THAT(model.request(2).body, HasSubstr(half));
+}
+
+// Whatever the model has read stands in the resumed conversation, and every call there has its result.
+TEST(Crash, AtAnyMomentLeavesASessionThatGoesOn) {
+  for (int round = 0; round < 8; ++round) {
+    ScriptedModel model({});
+    std::atomic<bool> resumed = false;
+    model.otherwise([&](const ModelRequest&) -> ModelAnswer {
+      if (resumed) return say("Done.");
+      return say("I read. ")
+          .call("read_file", R"({"path":"a.txt"})")
+          .call("read_file", R"({"path":"b.txt"})")
+          .call("shell", R"({"action":"run","command":"echo c"})");
+    });
+    Tarv tarv;
+    tarv.useModel(model);
+    tarv.workspace.write("a.txt", "text of a");
+    tarv.workspace.write("b.txt", "text of b");
+    const process::Child run = tarv.start({"ask", "--full-access", "go"});
+    ASSERT_TRUE(within(10'000, [&] { return !model.requests().empty(); }));
+    clock::sleepMs(round * 331 % 400);
+    kill(run, round % 2 ? "-INT" : "-9");
+    resumed = true;
+    const std::size_t last = model.requests().size();
+    const auto read = model.request(last - 1).toolResults();
+    const Ended again = tarv.run({"ask", "--resume", "last", "and?"});
+    ASSERT_EQ(again.output, "Done.\n") << again.errors << sessionLog(tarv);
+    const auto known = model.request(last).toolResults();
+    ASSERT_GE(known.size(), read.size());
+    EXPECT_TRUE(std::ranges::equal(read, std::span(known).first(read.size())));
+    const std::string& body = model.request(last).body;
+    std::size_t calls = 0;
+    for (std::size_t at = 0; (at = body.find(R"("type":"function_call",)", at)) != body.npos; ++at) ++calls;
+    EXPECT_EQ(calls, known.size());
+  }
 }
 
 }  // namespace
