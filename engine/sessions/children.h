@@ -80,9 +80,6 @@ struct SessionTreeNode {
   std::optional<Sender> closedBy;
   std::optional<CloseCause> closeCause;
 
-  // The active work becomes the last one, and the subagent idle; one that does no more is finished.
-  void endWork(ChildOutcome outcome, std::optional<std::string> failure = std::nullopt);
-
   bool operator==(const SessionTreeNode&) const = default;
 };
 

@@ -89,9 +89,15 @@ Result<> SessionJournal::resume(const fs::Folder& root, const OpenOptions& optio
   snapshotEnd_ = loaded.snapshotEnd;
   writtenSeq_ = state_.lastSeq;
   phase_ = Phase::open;
-  if (!state_.openTurn) return {};
-  auto reason = state_.cancelling ? InterruptReason::cancel : InterruptReason::crash;
-  return append({TurnInterrupted{*state_.openTurn, reason}}, lineTime());
+  std::vector<LogRecord> cutOff;
+  if (state_.openTurn)
+    cutOff.push_back(TurnInterrupted{*state_.openTurn,
+                                     state_.cancelling ? InterruptReason::cancel : InterruptReason::crash});
+  for (const ChildRecord& child : state_.children)
+    if (child.open)
+      cutOff.push_back(
+          ChildFinished{.child = child.id, .workId = child.workId, .outcome = ChildOutcome::interrupted});
+  return cutOff.empty() ? Result<>() : append(cutOff, lineTime());
 }
 
 bool SessionJournal::exists() const {

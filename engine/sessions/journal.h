@@ -40,8 +40,8 @@ class SessionJournal {
   static Result<std::unique_ptr<SessionJournal>> create(std::shared_ptr<SessionStore> store,
                                                         NewSession session);
 
-  // Takes the session's lock and marks a turn that a crash left open as interrupted.
-  // NotFound, Busy, Corrupt, UnsupportedVersion, ChildSession.
+  // Takes the session's lock and marks a turn that a crash left open as interrupted, and the work of
+  // subagents. NotFound, Busy, Corrupt, UnsupportedVersion, ChildSession.
   static Result<std::unique_ptr<SessionJournal>> open(std::shared_ptr<SessionStore> store,
                                                       const std::string& id, const OpenOptions& options);
   ~SessionJournal();

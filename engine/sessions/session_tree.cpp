@@ -8,11 +8,6 @@
 namespace tarv::sessions {
 namespace {
 
-ChildPhase restingPhase(const SessionTreeNode& node, ChildOutcome outcome) {
-  if (!node.persistent) return ChildPhase::finished;
-  return outcome == ChildOutcome::interrupted ? ChildPhase::interrupted : ChildPhase::idle;
-}
-
 // The node of a child whose record makes sense.
 std::optional<SessionTreeNode> nodeOf(const ChildRecord& child, UnreadableChild& unreadable) {
   SpawnData spawn;
@@ -39,7 +34,9 @@ std::optional<SessionTreeNode> nodeOf(const ChildRecord& child, UnreadableChild&
   }
   ChildOutcome outcome = child.outcome.value_or(ChildOutcome::ok);
   CloseRecord end = readCloseData(child.finishData, outcome, spawn.work.sender, spawn.report.has_value());
-  node.phase = end.closed ? ChildPhase::finished : restingPhase(node, outcome);
+  node.phase = end.closed || !node.persistent         ? ChildPhase::finished
+               : outcome == ChildOutcome::interrupted ? ChildPhase::interrupted
+                                                      : ChildPhase::idle;
   node.lastWorkId = child.workId;
   if (spawn.fingerprinted) node.lastRequestFingerprint = spawn.work.fingerprint;
   node.lastOutcome = child.outcome;
@@ -99,18 +96,6 @@ Result<> addChanges(std::vector<LogRecord>& records, SessionTreeNode& node, cons
 
 }  // namespace
 
-void SessionTreeNode::endWork(ChildOutcome outcome, std::optional<std::string> failure) {
-  lastWorkId = std::move(active->id);
-  lastRequestFingerprint = active->fingerprint;
-  lastOutcome = outcome;
-  lastFailure = std::move(failure);
-  reportDue.reset();
-  closedBy.reset();
-  closeCause.reset();
-  active.reset();
-  phase = restingPhase(*this, outcome);
-}
-
 const SessionTreeNode* SessionTree::find(std::string_view id) const {
   auto node = std::ranges::find(nodes, id, &SessionTreeNode::id);
   return node == nodes.end() ? nullptr : &*node;
@@ -160,18 +145,6 @@ Result<> SessionTreeStore::commit(SessionTree tree) {
   if (!records.empty()) TRY(session_.recordChildren(std::move(records)));
   cached_ = std::move(tree);
   return {};
-}
-
-Result<> SessionTreeStore::interruptLeftOpen() {
-  SessionTree tree = TRY(snapshot());
-  bool changed = false;
-  for (SessionTreeNode& node : tree.nodes) {
-    if (!node.active) continue;
-    node.endWork(ChildOutcome::interrupted);
-    node.reportDue = node.report.has_value();
-    changed = true;
-  }
-  return changed ? commit(std::move(tree)) : Result<>();
 }
 
 std::vector<UnreadableChild> SessionTreeStore::takeUnreadable() {

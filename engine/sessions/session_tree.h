@@ -31,10 +31,6 @@ class SessionTreeStore {
   // InvalidState when a subagent or its active work is gone, or ended with an outcome that no run has.
   Result<> commit(SessionTree tree);
 
-  // For a session that was opened again: work that the last engine left behind counts as interrupted, its
-  // report as due.
-  Result<> interruptLeftOpen();
-
   // Left out of the tree, because the log holds nothing about them that makes sense. Told once.
   std::vector<UnreadableChild> takeUnreadable();
 

@@ -62,11 +62,20 @@ SessionTreeNode child(std::string id) {
           .workGeneration = 1};
 }
 
+void end(SessionTreeNode& node, ChildOutcome outcome, std::optional<std::string> failure = std::nullopt) {
+  node.lastWorkId = node.active->id;
+  node.lastRequestFingerprint = node.active->fingerprint;
+  node.lastOutcome = outcome;
+  node.lastFailure = std::move(failure);
+  node.active.reset();
+  node.phase = ChildPhase::idle;
+}
+
 TEST_F(SessionTreeTest, KeepsWhatASubagentWorksOn) {
   SessionTree tree = now();
   tree.nodes = {child("c1")};
   ASSERT_TRUE(tree_->commit(tree));
-  reopen();
+  tree_.emplace(*session_);
   SessionTreeNode node = now().nodes.at(0);
   // Only these are not in the log.
   AgentMessage expected = work("w1");
@@ -77,7 +86,6 @@ TEST_F(SessionTreeTest, KeepsWhatASubagentWorksOn) {
   stored.active = expected;
   EXPECT_EQ(node, stored);
 
-  ASSERT_TRUE(tree_->interruptLeftOpen());
   reopen();
   node = now().nodes.at(0);
   EXPECT_EQ(node.phase, ChildPhase::interrupted);
@@ -91,13 +99,13 @@ TEST_F(SessionTreeTest, RecordsEndsBeforeTheNextBeginning) {
   tree.nodes = {child("c1")};
   ASSERT_TRUE(tree_->commit(tree));
   SessionTreeNode& node = tree.nodes[0];
-  node.endWork(ChildOutcome::failed, "no tests");
+  end(node, ChildOutcome::failed, "no tests");
   node.active = work("w2");
   ASSERT_TRUE(tree_->commit(tree));
   EXPECT_THAT(log(), HasSubstr(R"("work_id":"w1","outcome":"failed","data":{"failure":"no tests"})"));
   EXPECT_LT(log().find(R"("outcome":"failed")"), log().find(R"("work_id":"w2")"));
 
-  node.endWork(ChildOutcome::interrupted);
+  end(node, ChildOutcome::interrupted);
   ASSERT_TRUE(tree_->commit(tree));
   EXPECT_THAT(log(), HasSubstr(R"("outcome":"interrupted","data":{"report":false})"));
 
@@ -122,7 +130,7 @@ TEST_F(SessionTreeTest, RefusesToLoseWork) {
   dropped.nodes[0].active.reset();
   EXPECT_EQ(tree_->commit(dropped), fail(Error::InvalidState));
   SessionTree lost = tree;
-  lost.nodes[0].endWork(ChildOutcome::lost);
+  end(lost.nodes[0], ChildOutcome::lost);
   EXPECT_EQ(tree_->commit(lost), fail(Error::InvalidState));
   SessionTree foreign = tree;
   foreign.parentId = "another";
