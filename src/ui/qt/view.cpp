@@ -237,12 +237,13 @@ void NativeView::mouse(QMouseEvent& event) {
   if (out.button == MouseButton::left && edges && startSystemResize(edges)) return;
   // What is being composed belongs to the field that may now lose the focus.
   if (window_.input() && window_.input()->marked_range()) QGuiApplication::inputMethod()->commit();
-  const bool again = since_press_.isValid() &&
+  const bool again = since_press_.isValid() && event.button() == pressed_button_ &&
                      since_press_.elapsed() < QGuiApplication::styleHints()->mouseDoubleClickInterval() &&
                      (event.position() - pressed_).manhattanLength() < 6;
   clicks_ = again ? clicks_ % 3 + 1 : 1;
   since_press_.start();
   pressed_ = event.position();
+  pressed_button_ = event.button();
   out.clicks = clicks_;
   window_.mouse_pressed(out);
 }

@@ -45,6 +45,7 @@ class NativeView : public QWindow {
   bool transparent_ = false, repaint_all_ = true;
   QElapsedTimer since_frame_, since_press_;
   QPointF pressed_;
+  Qt::MouseButton pressed_button_ = Qt::NoButton;
   Qt::Edges hovered_edges_;
   int clicks_ = 0;
 };

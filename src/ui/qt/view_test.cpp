@@ -93,8 +93,8 @@ TEST_F(ViewTest, DashesQuotesAndEmojiAreNoWords) {
 TEST_F(ViewTest, TwoClicksSelectAWordAndThreeTheText) {
   input.update(app, [](TextInput& self, Context<TextInput>& cx) { self.set_text("one two", cx); });
   settle();
-  const auto mouse = [&](QEvent::Type type) {
-    QMouseEvent event(type, QPointF(12, 10), QPointF(12, 10), Qt::LeftButton, Qt::LeftButton, {});
+  const auto mouse = [&](QEvent::Type type, Qt::MouseButton button = Qt::LeftButton) {
+    QMouseEvent event(type, QPointF(12, 10), QPointF(12, 10), button, button, {});
     QCoreApplication::sendEvent(native, &event);
   };
   // As Qt sends them: a press that follows another soon comes with a double click.
@@ -107,6 +107,11 @@ TEST_F(ViewTest, TwoClicksSelectAWordAndThreeTheText) {
   mouse(QEvent::MouseButtonPress);
   mouse(QEvent::MouseButtonRelease);
   EXPECT_EQ(input.read().selection(), (Range{0, 7}));
+  // Another button begins anew.
+  mouse(QEvent::MouseButtonPress, Qt::RightButton);
+  mouse(QEvent::MouseButtonRelease, Qt::RightButton);
+  mouse(QEvent::MouseButtonPress);
+  EXPECT_TRUE(input.read().selection().is_empty());
 }
 
 TEST_F(ViewTest, WhatIsTypedRightAfterTheFocusMovedGoesToTheNewField) {
