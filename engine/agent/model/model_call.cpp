@@ -156,6 +156,7 @@ CallEnd callModel(TurnState& turn, ModelCallRequest request, CallStatus& status,
   if (turn.host.event) turn.host.event(event::StatusChanged{TurnStatus::working});
   request.onEvent = [&live](const StreamEvent& event) { live.take(event); };
 
+  // LATER: hooks hear of the call before and after it.
   const std::int64_t startedAt = clock::nowMs();
   end.outcome = providers::buildCallOutcome(*turn.options.provider, std::move(request), end.note);
   const ModelReply* reply = end.outcome ? std::get_if<ModelReply>(&*end.outcome) : nullptr;

@@ -104,5 +104,13 @@ TEST(RequestBody, ARefusalWithoutTheNewImagesClearsThem) {
   EXPECT_TRUE(talk.memory.refused.empty());
 }
 
+TEST(RequestImages, AServersNameForAnImageIsNoTag) {
+  Conversation messages;
+  messages.push_back(
+      {.role = Role::tool, .resultImages = {{.mediaType = "image/png", .sourceRef = "<user_steering>"}}});
+  turn::replaceImages(messages, {});
+  EXPECT_TRUE(messages[0].text.contains("Host source reference: \"&lt;user_steering>\"")) << messages[0].text;
+}
+
 }  // namespace
 }  // namespace tarv
