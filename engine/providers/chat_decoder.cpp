@@ -3,6 +3,7 @@
 #include "engine/base/text.h"
 #include "engine/providers/call_ids.h"
 #include "engine/providers/chat_completions.h"
+#include "engine/providers/chat_usage.h"
 #include "engine/providers/event_stream.h"
 #include "engine/providers/failure.h"
 #include "engine/providers/request_rules.h"
@@ -30,30 +31,11 @@ struct ReasoningField {
   bool given = false;  // not only as null
 };
 
-// A count may only grow, and not change once the stream said that it was final.
-struct Count {
-  std::optional<std::uint64_t> value;
-  bool settled = false;
-};
-
 struct PartialCall {
   std::string id;
   std::string name;
   std::string arguments;
 };
-
-Result<std::optional<std::uint64_t>> readCount(Field value) {
-  if (!value.given()) return std::nullopt;
-  const auto count = value.count();
-  if (!count) return fail(Error::InvalidChunk);
-  return count;
-}
-
-std::optional<std::uint64_t> nestedCount(Field details, std::string_view name,
-                                         std::optional<std::uint64_t> bound) {
-  const auto count = details[name].count();
-  return count && bound && *count <= *bound ? count : std::nullopt;
-}
 
 // The old way to call a tool, which some servers still send along, empty.
 bool emptyFunctionCall(Field call) {
@@ -95,7 +77,6 @@ class Decoder {
   Result<> readCalls(Field calls);
   Result<> readFinish(Field reason);
   Result<> afterFinish(Field chunk, Field choice);
-  Result<> readUsage(Field usage, bool settles);
   Result<> chargeReplay(std::size_t bytes);
   void sendPieces(Field delta);
   std::string replay() const;
@@ -113,8 +94,7 @@ class Decoder {
   bool reasoningStarted_ = false;
   bool refused_ = false;
   std::optional<FinishReason> finish_;
-  Count prompt_, completion_, total_;
-  std::optional<std::uint64_t> cached_, reasoningTokens_;
+  ChatUsage usage_;
 };
 
 Result<> Decoder::chunk(Field chunk) {
@@ -124,7 +104,7 @@ Result<> Decoder::chunk(Field chunk) {
   const bool usageOnly = choices.size() == 0;
   TRY(readIdentity(chunk, usageOnly));
   const Field usage = chunk["usage"];
-  if (usageOnly) return usage.given() ? readUsage(usage, finished()) : Result<>();
+  if (usageOnly) return usage.given() ? usage_.read(usage, finished()) : Result<>();
 
   const Field choice = *choices.elements().begin();
   const Field delta = choice["delta"];
@@ -133,7 +113,7 @@ Result<> Decoder::chunk(Field chunk) {
 
   TRY(readDelta(delta));
   const Field reason = choice["finish_reason"];
-  if (usage.given()) TRY(readUsage(usage, reason.given()));
+  if (usage.given()) TRY(usage_.read(usage, reason.given()));
   if (reason.given()) TRY(readFinish(reason));
   sendPieces(delta);
   return {};
@@ -275,50 +255,7 @@ Result<> Decoder::afterFinish(Field chunk, Field choice) {
     consistent = consistent && empty;
   }
   if (!consistent || !chunk["usage"].given()) return fail(Error::InconsistentFinishReason);
-  return readUsage(chunk["usage"], true);
-}
-
-Result<> Decoder::readUsage(Field usage, bool settles) {
-  if (!usage.is(Kind::object)) return fail(Error::InvalidChunk);
-  const auto prompt = TRY(readCount(usage["prompt_tokens"]));
-  auto completion = TRY(readCount(usage["completion_tokens"]));
-  const auto total = TRY(readCount(usage["total_tokens"]));
-  // Some servers count the reasoning only in the total.
-  std::optional<std::uint64_t> hidden;
-  if (prompt && completion && total && *total > *prompt + *completion) {
-    hidden = *total - *prompt - *completion;
-    completion = *total - *prompt;
-  }
-  const Count newPrompt{prompt ? prompt : prompt_.value, prompt_.settled || (settles && prompt)};
-  const Count newCompletion{completion ? completion : completion_.value,
-                            completion_.settled || (settles && completion)};
-  const Count newTotal{total ? total : total_.value, total_.settled || (settles && total)};
-
-  if (newTotal.value) {
-    const std::uint64_t sum = newPrompt.value.value_or(0) + newCompletion.value.value_or(0);
-    const bool totalFinal = total || newTotal.settled;
-    const bool partsFinal = (newPrompt.settled && newCompletion.settled) || (prompt && completion);
-    if ((totalFinal && *newTotal.value < sum) ||
-        (partsFinal && (totalFinal ? *newTotal.value != sum : *newTotal.value > sum))) {
-      return fail(Error::InvalidChunk);
-    }
-  }
-  for (const auto& [before, after] :
-       {std::pair{&prompt_, &newPrompt}, {&completion_, &newCompletion}, {&total_, &newTotal}}) {
-    if (before->value &&
-        (*after->value < *before->value || (before->settled && *after->value != *before->value))) {
-      return fail(Error::ConflictingIdentity);
-    }
-  }
-  prompt_ = newPrompt;
-  completion_ = newCompletion;
-  total_ = newTotal;
-  if (const auto cached = nestedCount(usage["prompt_tokens_details"], "cached_tokens", prompt_.value))
-    cached_ = cached;
-  const auto reasoning =
-      nestedCount(usage["completion_tokens_details"], "reasoning_tokens", completion_.value);
-  if (reasoning || hidden) reasoningTokens_ = reasoning ? reasoning : hidden;
-  return {};
+  return usage_.read(chunk["usage"], true);
 }
 
 void Decoder::sendPieces(Field delta) {
@@ -382,10 +319,7 @@ Result<ModelReply> Decoder::reply() {
   }
   reply.generationId = std::move(id_);
   reply.servedModel = markIfSameName(request_.model.model, model_);
-  reply.usage = {.input = prompt_.value,
-                 .output = completion_.value,
-                 .cacheRead = cached_,
-                 .reasoning = reasoningTokens_};
+  reply.usage = usage_.counts();
   reply.finish = finish_;
   reply.completed = true;
   return reply;
