@@ -33,6 +33,11 @@ TEST(CallSubject, WhatRulesAndGrantsCompare) {
   constexpr ToolDef fetch{.text = &toolTexts::webFetch, .kind = ToolKind::webFetch};
   EXPECT_EQ(describe(fetch, R"({"url":" https://API.Example.com./a?b "})"),
             "web_fetch domain:api.example.com | domain:api.example.com");
+  // A rule against an address holds whichever way the address is spelled.
+  for (const char* host : {"127.0.0.1", "127.1", "2130706433", "0x7f.0.0.1"})
+    EXPECT_EQ(describe(fetch, fmt::format(R"({{"url":"http://{}/"}})", host)),
+              "web_fetch domain:127.0.0.1 | domain:127.0.0.1");
+  EXPECT_EQ(describe(fetch, R"({"url":"http://[0:0::0001]"})"), "web_fetch domain:[::1] | domain:[::1]");
   for (const char* url : {"https://a:b@c.org", "ftp://c.org", "https://a..b", "x"})
     EXPECT_EQ(describe(fetch, fmt::format(R"({{"url":"{}"}})", url)), "InvalidToolArguments") << url;
 
