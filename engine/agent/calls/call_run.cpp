@@ -31,7 +31,10 @@ CallOutcome run(const TurnHost& host, const PlannedCall& call, const ToolPermit&
     CallOutcome outcome{.run = std::move(*run)};
     if (!outcome.run.output.failed) return outcome;
     outcome.end = ToolOutcome::failed;
-    if (permit.cancel.cancelled()) outcome.label = toolReports::stoppedLabel(call.runs);
+    if (permit.cancel.cancelled()) {
+      outcome.end = ToolOutcome::cancelled;
+      outcome.label = toolReports::stoppedLabel(call.runs);
+    }
     return outcome;
   }
   if (run.error() == Error::Cancelled && permit.cancel.cancelled()) return cancelled(call);
@@ -41,7 +44,9 @@ CallOutcome run(const TurnHost& host, const PlannedCall& call, const ToolPermit&
 }
 
 CallOutcome cancelled(const PlannedCall& call) {
-  return {.end = ToolOutcome::cancelled, .label = std::string(toolReports::stoppedLabel(call.runs))};
+  return {.end = ToolOutcome::cancelled,
+          .cutOff = true,
+          .label = std::string(toolReports::stoppedLabel(call.runs))};
 }
 
 }  // namespace tarv::toolCalls

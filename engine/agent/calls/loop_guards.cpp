@@ -27,7 +27,7 @@ void LoopGuards::beginRound(std::span<const PlannedCall> calls) {
 
 void LoopGuards::note(const PlannedCall& planned, const CallOutcome& outcome, ToolResult& result) {
   const ToolCall& call = planned.runs;
-  if (outcome.end == ToolOutcome::deferred) return;
+  if (outcome.end == ToolOutcome::deferred || outcome.end == ToolOutcome::cancelled) return;
   if (!result.failed) {
     progress_ |= result.file || searchesWeb(planned);
     return;

@@ -13,6 +13,7 @@ namespace tarv {
 struct CallOutcome {
   ToolRunResult run;
   ToolOutcome end = ToolOutcome::completed;
+  bool cutOff = false;         // cancelled, and nothing is known of it: it has no result
   std::optional<Error> fatal;  // ends the turn
   std::string label;           // what the user is told of the end: "Denied", "Cancelled"; may be empty
 

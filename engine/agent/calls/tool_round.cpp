@@ -137,7 +137,7 @@ Result<> ToolRunner::runGroup(const CallGroup& group, const CancelToken& cancel,
 
 // The outcome becomes a result, and the user hears of it.
 ToolResult ToolRunner::finish(const PlannedCall& call, CallOutcome& outcome) const {
-  if (outcome.end == ToolOutcome::cancelled) {
+  if (outcome.cutOff) {
     tellEnd(call, outcome);
     return {};
   }
@@ -162,7 +162,7 @@ ToolResult ToolRunner::finish(const PlannedCall& call, CallOutcome& outcome) con
 // An error ends the turn.
 Result<> ToolRunner::keep(const PlannedCall& call, const CallOutcome& outcome, ToolResult result,
                           ToolRound& round) {
-  if (outcome.end == ToolOutcome::cancelled) {
+  if (outcome.cutOff) {
     if (!round.openCall) round.openCall = call.call.id;
     return {};
   }

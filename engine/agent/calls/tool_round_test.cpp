@@ -209,14 +209,15 @@ TEST(ToolRound, ACancelLeavesNoCallOpen) {
 TEST(ToolRound, AStoppedCommandHasNotFailed) {
   Round round;
   round.host.describeCall = [](const ToolCall&) { return "Running make"; };
-  std::string title;
-  round.host.toolEvent = [&](const ToolEvent& event) { title = event.title; };
+  ToolEvent end;
+  round.host.toolEvent = [&](const ToolEvent& event) { end = event; };
   round.execute = [&](const ToolCall&) -> Result<ToolRunResult> {
     round.cancel.cancel();
     return ToolRunResult{.output = ToolOutput::failure("half of it")};
   };
   EXPECT_EQ(outputs(round.run({call("1", "shell")})), std::vector<std::string>{"half of it"});
-  EXPECT_EQ(title, "Cancelled: Running make");
+  EXPECT_EQ(end.title, "Cancelled: Running make");
+  EXPECT_EQ(end.outcome, ToolOutcome::cancelled);
 }
 
 TEST(ToolRound, TellsWhatIsWrongWithArguments) {
