@@ -2,6 +2,9 @@
 
 #include "engine/agent/turn/turn_state.h"
 #include "engine/base/clock.h"
+#include "engine/base/env.h"
+#include "engine/base/files.h"
+#include "engine/base/paths.h"
 
 namespace tarv::turn {
 namespace {
@@ -63,6 +66,16 @@ void traceCutOff(const TurnState& turn, const ConversationFrame& frame) {
              cut->call ? cut->call->name : "none", fmt::join(cut->completedTools, ","));
 }
 
+// Tests look here at what a crash would leave.
+void holdForTest() {
+  constexpr int longestMs = 60'000;
+  const auto held = env::get("TARV_TEST_CANCEL_END_HELD");
+  const auto release = env::get("TARV_TEST_CANCEL_END_RELEASE");
+  if (!held || !release || !paths::isAbsolute(*held) || !paths::isAbsolute(*release)) return;
+  if (!fs::writeNewFile(*held, "cancel_end_held")) return;
+  for (int ms = 0; ms < longestMs && !fs::exists(fs::here, *release); ++ms) clock::sleepMs(1);
+}
+
 }  // namespace
 
 TurnResult finishTurn(TurnState& turn, Ending ending) {
@@ -79,6 +92,7 @@ TurnResult finishTurn(TurnState& turn, Ending ending) {
     ending.error = done.error();
     ending.end = TurnEnd::failed;
   };
+  if (ending.stop == StopReason::cancelled) holdForTest();
   const ConversationFrame frame = frameOf(turn, ending);
   if (host.commitTurn) check(host.commitTurn(frame));
   traceCutOff(turn, frame);

@@ -54,6 +54,21 @@ TEST(Crash, KeepsTheAnswerThatARetryWouldReplace) {
   EXPECT_THAT(model.request(2).body, HasSubstr(half));
 }
 
+TEST(Crash, BeforeACancelIsKeptLosesNothing) {
+  ScriptedModel model({call("shell", R"({"action":"run","command":"touch runs; sleep 60"})"), say("Done.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  tarv.environment["TARV_TEST_CANCEL_END_HELD"] = tarv.home.path("held");
+  tarv.environment["TARV_TEST_CANCEL_END_RELEASE"] = tarv.home.path("release");
+  const process::Child run = tarv.start({"ask", "--full-access", "go"});
+  ASSERT_TRUE(within(10'000, [&] { return tarv.workspace.read("runs") != "(none)"; }));
+  shell({"kill -INT $0", std::to_string(run.pid())});
+  ASSERT_TRUE(within(10'000, [&] { return tarv.home.read("held") == "cancel_end_held"; }));
+  kill(run, "-9");
+  EXPECT_EQ(tarv.run({"ask", "--resume", "last", "and?"}).output, "Done.\n");
+  EXPECT_EQ(model.request(1).toolResults().size(), 1u);
+}
+
 // Whatever the model has read stands in the resumed conversation, and every call there has its result.
 TEST(Crash, AtAnyMomentLeavesASessionThatGoesOn) {
   for (int round = 0; round < 8; ++round) {
