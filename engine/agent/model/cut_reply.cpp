@@ -59,6 +59,10 @@ std::string limitPhrase(std::optional<std::uint32_t> limit) {
   return limit ? fmt::format("the output limit of {} tokens", *limit) : "its output limit";
 }
 
+std::string orNull(std::optional<std::uint32_t> number) {
+  return number ? std::to_string(*number) : "null";
+}
+
 // One set of texts for one cut answer.
 struct Wording {
   std::string limit;
@@ -175,9 +179,11 @@ CutPlan CutRecovery::plan(const TurnState& turn, const ModelReply& reply,
   constexpr std::string_view names[] = {"run_complete_calls", "ask_smaller_steps", "continue_text", "act_now",
                                         "stop"};
   log::event(turn.trace(), "agent", "output_limit_cut",
-             "action={} complete_calls={} cut_calls={} text={} in_a_row={}",
-             names[static_cast<std::size_t>(plan.action)], calls.complete.size(), calls.cut, hasText,
-             inARow_);
+             "action={} complete_calls={} cut_calls={} text={} in_a_row={} max_output_tokens={} raised_to={} "
+             "effort={}",
+             names[static_cast<std::size_t>(plan.action)], calls.complete.size(), calls.cut, hasText, inARow_,
+             orNull(limit), orNull(wording.nextLimit.empty() ? std::nullopt : raisedLimit_),
+             lowEffort_ ? "low" : turn.options.effort.text());
   plan.completeCalls = std::move(calls.complete);
   return plan;
 }
