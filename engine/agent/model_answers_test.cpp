@@ -51,6 +51,15 @@ TEST(ModelAnswers, TellsOfAnErrorInsideAnAnswer) {
   }
 }
 
+TEST(ModelAnswers, ARefusalIsNotAskedForAgain) {
+  ScriptedModel model(
+      {test::ModelAnswer().raw(R"(data: {"choices":[{"index":0,"delta":{"refusal":"I won't"}}]})"
+                               "\n\n")});
+  TestRun run(model, Protocol::openaiChatCompletions);
+  EXPECT_TRUE(run.ask("Go.").message.contains("refused to answer. Rephrase"));
+  EXPECT_EQ(model.requests().size(), 1u);
+}
+
 TEST(ModelAnswers, ABlockedAnswerIsAskedForAgainAtOnce) {
   for (const Protocol protocol : {Protocol::openaiResponses, Protocol::openaiChatCompletions}) {
     ScriptedModel model({});

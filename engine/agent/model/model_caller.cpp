@@ -117,6 +117,14 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onBrokenCall(const CallEnd& end) {
   const Error error = end.outcome.error();
   if (error == Error::ContentFiltered)
     return waitOrEnd({.failure = FailureClass::contentFilter}, error, turn::blockedAnswer());
+  if (error == Error::Refused) {
+    status_.gaveUp();
+    Ending ending =
+        Ending::failed("provider_error",
+                       "The model refused to answer. Rephrase your message, or choose another model.", error);
+    ending.stop = StopReason::refusal;
+    return ending;
+  }
   const auto failure = providers::classifyError(error, end.note);
   const bool answered = end.note.requestSent && error != Error::OutOfMemory;
   if (error == Error::Cancelled || (!failure && !answered)) {
