@@ -66,6 +66,7 @@ Ending TurnDriver::run() {
     if (*step) return std::move(**step);
 
     if (turn_.options.maxSteps != 0 && turn_.steps >= turn_.options.maxSteps) {
+      log::event(turn_.trace(), "agent", "step_limit_reached", "limit={}", turn_.options.maxSteps);
       return {.reason = "step_limit",
               .message = "Agent step limit reached; continue with a follow-up prompt if needed.",
               .stop = StopReason::maxTurnRequests};
@@ -76,6 +77,7 @@ Ending TurnDriver::run() {
 // From a request to what became of its answer.
 Result<TurnDriver::MaybeEnding> TurnDriver::runStep() {
   if (MaybeEnding ending = TRY(beginStep())) return ending;
+  log::event(turn_.trace(), "agent", "step_begin", "messages={}", turn_.messages.size());
   RequestTuning tuning;
   cuts_.tune(tuning);
   tuning.continuesText = !carriedText_.empty();
@@ -85,6 +87,10 @@ Result<TurnDriver::MaybeEnding> TurnDriver::runStep() {
 
   answered_ = true;
   Answer& got = std::get<Answer>(answer);
+  log::event(turn_.trace(), "agent", "assistant_completion",
+             "finish_reason={} bytes={} tool_calls={} provider_finish_reason={}",
+             finishReasonName(got.reply.finish.value_or(FinishReason::other)), got.reply.text.size(),
+             got.reply.calls.size(), got.reply.rawFinish);
   if (got.reply.finish == FinishReason::length) return takeCutReply(std::move(got));
   cuts_.replyWasWhole();
   if (got.reply.calls.empty()) return takeFinalAnswer(std::move(got.reply));

@@ -175,7 +175,11 @@ Result<ModelCaller::MaybeEnding> ModelCaller::checkCalls(ModelReply& reply) {
 }
 
 void ModelCaller::noteServedTier(const ModelReply& reply) {
-  if (!turn_.options.ultrafast || reply.tier == ServiceTier::ultrafast) return;
+  if (!turn_.options.ultrafast) return;
+  constexpr std::string_view names[] = {"standard", "flex", "priority", "ultrafast"};
+  log::event(turn_.trace(), "agent", "ultrafast_served_tier", "tier={}",
+             reply.tier ? names[static_cast<std::size_t>(*reply.tier)] : "unconfirmed");
+  if (reply.tier == ServiceTier::ultrafast) return;
   if (std::exchange(slowerTierTold_, true)) return;
   turn::sayOperational(
       turn_,
