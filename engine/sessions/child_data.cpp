@@ -78,7 +78,8 @@ std::optional<StartedWith> sourcesOf(json::Field stored) {
   return sources;
 }
 
-std::optional<StartedWith> checkedSources(json::Field stored, std::string_view child) {
+// Only what reads back byte for byte is believed.
+std::optional<StartedWith> readStartedWith(json::Field stored, std::string_view child) {
   if (!stored.exists()) return std::nullopt;
   auto sources = sourcesOf(stored);
   if (!sources) log::trace("subagent", "event=started_with_refused child={}", child);
@@ -136,7 +137,7 @@ std::optional<SpawnData> readSpawnData(std::string_view data, std::string_view c
     spawn.fingerprinted = true;
   }
   readAdmission(spawn.work, fields, child);
-  spawn.startedWith = checkedSources(fields["started_with"], child);
+  if (spawn.agent) spawn.startedWith = readStartedWith(fields["started_with"], child);
   return spawn;
 }
 
@@ -171,13 +172,6 @@ std::string writeSpawnData(const SessionTreeNode& node) {
     break;
   }
   return data;
-}
-
-std::optional<StartedWith> readStartedWith(std::string_view data, std::string_view child) {
-  json::Document document;
-  if (auto parsed = document.parse(data)) return checkedSources((*parsed)["started_with"], child);
-  if (data.contains("\"started_with\"")) log::trace("subagent", "event=started_with_refused child={}", child);
-  return std::nullopt;
 }
 
 std::string writeConfigSources(const StartedWith& sources) {

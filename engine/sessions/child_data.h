@@ -21,8 +21,7 @@ std::optional<SpawnData> readSpawnData(std::string_view data, std::string_view c
 // For the node's active work. Cut, the root user's words first, until a record of the log has room for it.
 std::string writeSpawnData(const SessionTreeNode& node);
 
-// The member "started_with" of spawn data. Only what reads back byte for byte is believed.
-std::optional<StartedWith> readStartedWith(std::string_view data, std::string_view child);
+// The member "started_with" of spawn data.
 std::string writeConfigSources(const StartedWith& sources);
 
 // How work ended, beside its outcome.

@@ -135,6 +135,8 @@ class Session {
 
   Result<> openTurn();
   Result<> write(Records items, Records ending = {});
+  Result<> storeLarge(Records& records);
+  bool attachBlobs(Records& batch) const;
   Result<> writeNew(const UserInput& user, const TurnRecord& turn, Records end = {}, Records marks = {});
   Result<Records> namesToRecord();
   Result<> restartTurn();

@@ -184,11 +184,13 @@ TEST(ChildData, BelievesOnlySourcesInTheirOwnForm) {
       {R"({"v":2,"from":"home"})", false},
   };
   for (const auto& c : cases) {
-    auto read = readStartedWith(fmt::format(R"({{"agent":"a","started_with":{}}})", c.sources), "c1");
-    EXPECT_EQ(read.has_value(), c.good) << c.sources;
-    EXPECT_EQ(read ? writeConfigSources(*read) : std::string(c.sources), c.sources);
+    auto read = readSpawnData(fmt::format(R"({{"agent":"a","started_with":{}}})", c.sources), "c1");
+    ASSERT_TRUE(read);
+    EXPECT_EQ(read->startedWith.has_value(), c.good) << c.sources;
+    if (c.good) {
+      EXPECT_EQ(writeConfigSources(*read->startedWith), c.sources);
+    }
   }
-  EXPECT_FALSE(readStartedWith("{}", "c1"));
 }
 
 TEST(ChildData, KnowsWhichEndsNobodyHeardOf) {

@@ -21,6 +21,11 @@ namespace {
 
 constexpr auto lockLimit = std::chrono::seconds(1);
 
+bool isLarge(const LogRecord& record) {
+  const auto* item = std::get_if<Item>(&record);
+  return item && item->data.size() > blobs::maxInlineBytes;
+}
+
 }  // namespace
 
 Result<> Session::openTurn() {
@@ -43,33 +48,15 @@ Result<> Session::write(Records records, Records ending) {
   OpenTurn& turn = opens ? opened : *turn_;
   for (; turn.captures < captures_.size(); ++turn.captures)
     records.push_back(Item{.type = "workspace_capture", .data = captures_[turn.captures]});
-
-  auto isLarge = [](const LogRecord& record) {
-    const auto* item = std::get_if<Item>(&record);
-    return item && item->data.size() > blobs::maxInlineBytes;
-  };
   if (opens && std::ranges::any_of(records, isLarge)) {  // blobs need the session's folder
     TRY(journal_->commit(std::move(batch)));
     batch = {};
     turn_.emplace();  // it is open, even when a blob can't be stored now
     continues_.reset();
   }
-  for (LogRecord& record : records) {
-    if (isLarge(record)) {
-      auto& item = std::get<Item>(record);
-      std::string blob = TRY(journal_->storeBlob(item.data, true));
-      item.blobs = {std::move(blob)};
-      item.data = blobs::reference(item.blobs[0]);
-    }
-    batch.push_back(std::move(record));
-  }
-  auto first =
-      std::ranges::find_if(batch, [](const LogRecord& r) { return std::holds_alternative<Item>(r); });
-  bool attached = first != batch.end();
-  if (attached)
-    for (const std::string& id : pendingBlobs_)
-      if (auto& ids = std::get<Item>(*first).blobs; std::ranges::find(ids, id) == ids.end())
-        ids.push_back(id);
+  TRY(storeLarge(records));
+  std::ranges::move(records, std::back_inserter(batch));
+  bool attached = attachBlobs(batch);
   if (ending.empty() && cancelled_ && !turn.cancelMarked && !isMarkDeferred()) {
     batch.push_back(TurnCancelling{});
     turn.cancelMarked = true;
@@ -85,6 +72,29 @@ Result<> Session::write(Records records, Records ending) {
     continues_.reset();
   }
   return {};
+}
+
+// Data too long for a line goes into blobs.
+Result<> Session::storeLarge(Records& records) {
+  for (LogRecord& record : records) {
+    if (!isLarge(record)) continue;
+    auto& item = std::get<Item>(record);
+    std::string blob = TRY(journal_->storeBlob(item.data, true));
+    item.blobs = {std::move(blob)};
+    item.data = blobs::reference(item.blobs[0]);
+  }
+  return {};
+}
+
+// The first item refers to all blobs that no record has named yet. False without an item.
+bool Session::attachBlobs(Records& batch) const {
+  auto first =
+      std::ranges::find_if(batch, [](const LogRecord& r) { return std::holds_alternative<Item>(r); });
+  if (first == batch.end()) return false;
+  std::vector<std::string>& ids = std::get<Item>(*first).blobs;
+  for (const std::string& id : pendingBlobs_)
+    if (std::ranges::find(ids, id) == ids.end()) ids.push_back(id);
+  return true;
 }
 
 // What of the turn is not in the log yet; then how it ended.
