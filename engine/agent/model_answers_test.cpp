@@ -81,6 +81,7 @@ TEST(ModelAnswers, EndsWithASentenceWhereNothingHelps) {
       {test::failure(400, R"({"error":{"message":"No such model"}})"), "http_error", "No such model"},
       {test::failure(403, "<html><title>Blocked</title>"), "http_error",
        "HTTP 403: Blocked\n└ A web server or a proxy answered."},
+      {test::failure(301, ""), "http_error", "HTTP 301\n└ Check the model's name and the address"},
       {test::failure(401, R"({"error":{"message":"Bad key"}})"), "http_error",
        "API access denied · HTTP 401"},
       {test::failure(429, R"({"error":{"code":"insufficient_quota"}})"), "http_error", "insufficient_quota"},

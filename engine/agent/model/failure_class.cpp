@@ -106,7 +106,7 @@ std::string turn::adviceAfter(const ProviderFailure& failure) {
   const int status = providers::statusCode(failure);
   if (status < 500 && text::trim(failure.message).starts_with('<'))
     return "A web server or a proxy answered. Check the address of the connection.";
-  if (status == 404 || status == 200) return "Check the model's name and the address of the connection.";
+  if (status == 404 || status < 400) return "Check the model's name and the address of the connection.";
   switch (failure.kind) {
     case Kind::unauthorized:
       return {};  // whoever knows the credential says how to renew it
