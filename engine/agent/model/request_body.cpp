@@ -113,6 +113,9 @@ Result<> RequestBody::withholdWholeBlock(ModelCallRequest& request, const Conver
 
 bool RequestBody::sendAgain(const ProviderFailure& failure) {
   if (failure.kind == ProviderErrorKind::requestTooLarge) return learnLimit();
+  // A busy server has said nothing about the request.
+  if (failure.kind != ProviderErrorKind::invalidRequest && failure.kind != ProviderErrorKind::providerError)
+    return false;
   if (!withheld_.empty()) {
     log::event(turn_.trace(), "agent", "refused_images_not_the_cause", "images={} status={}",
                withheld_.size(), providers::statusCode(failure));
@@ -146,11 +149,9 @@ bool RequestBody::learnLimit() {
 
 // Images that the provider has taken before are not the cause.
 bool RequestBody::blamesNewImages(const ProviderFailure& failure) {
-  const bool refused =
-      failure.kind == ProviderErrorKind::invalidRequest || failure.kind == ProviderErrorKind::providerError;
   const bool otherCause = failure.allowanceExhausted || failure.needsAnotherKey ||
                           providers::isQuotaBody(failure.message) || providers::isContextOverflow(failure);
-  if (!refused || otherCause || std::exchange(blamed_, true)) return false;
+  if (otherCause || std::exchange(blamed_, true)) return false;
   withheld_ = sent_;
   std::erase_if(withheld_, [&](ImageDigest image) {
     return std::ranges::find(turn_.memory.accepted, image) != turn_.memory.accepted.end();

@@ -98,6 +98,8 @@ TEST(RequestBody, ARefusalWithoutTheNewImagesClearsThem) {
   EXPECT_EQ(talk.sent(), 2u);
   EXPECT_TRUE(talk.body.sendAgain(refusal));
   EXPECT_EQ(talk.sent(), 0u);
+  EXPECT_FALSE(talk.body.sendAgain({.kind = ProviderErrorKind::unavailable}));
+  EXPECT_EQ(talk.sent(), 0u) << "nobody knows yet";
   EXPECT_FALSE(talk.body.sendAgain(refusal));
   EXPECT_EQ(talk.sent(), 2u);
   talk.body.accepted(std::nullopt);
