@@ -114,6 +114,19 @@ const std::vector<Menu>& menu_bar() {
   return menus;
 }
 
+// Every action has a key or stands in a menu.
+std::optional<Action> action_named(std::string_view name) {
+  for (const KeyBinding& binding : bindings) {
+    if (name == binding.action.name) return binding.action;
+  }
+  for (const Menu& menu : menu_bar()) {
+    for (const MenuEntry& entry : menu.entries) {
+      if (entry.label && name == entry.action.name) return entry.action;
+    }
+  }
+  return std::nullopt;
+}
+
 void install_actions(App& app, std::string website) {
   app.keys().bind(bindings);
   const auto on = [&](Action action, std::function<void(Window&)> f) {

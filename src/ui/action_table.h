@@ -28,6 +28,9 @@ inline constexpr Action PickUp{"picker::PickUp"}, PickDown{"picker::PickDown"}, 
 std::span<const KeyBinding> default_bindings();
 const std::vector<Menu>& menu_bar();
 
+// The action of that name, as settings and other programs write it.
+std::optional<Action> action_named(std::string_view name);
+
 // Binds the keys and handles the actions that need no task: quitting, the window's own, the website's pages.
 void install_actions(App& app, std::string website);
 

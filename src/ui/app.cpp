@@ -22,7 +22,10 @@ App::App(Platform& platform, TextSystem& text)
       keys_(std::make_unique<KeyMap>()),
       images_(std::make_unique<ImageStore>(*this)) {}
 
-App::~App() = default;
+App::~App() {
+  closed_.clear();
+  platform_.images().stop();  // or the executor would wait for them
+}
 
 void App::defer(std::function<void(App&)> f) {
   const Update scope(*this);
@@ -55,6 +58,16 @@ void App::end_update() {
 void App::remove_window(Window& window) {
   std::erase(windows_, &window);
   defer([](App& app) { app.window_closed_.call(app); });
+}
+
+void App::close_window(std::unique_ptr<Window> window) {
+  closed_.push_back(std::move(window));
+  executor_.post([this] { const auto gone = std::exchange(closed_, {}); });
+}
+
+void App::globals_changed() {
+  globals_version_++;
+  for (Window* window : windows_) window->redraw();
 }
 
 bool App::run_action(const std::string& name, Window& window) {

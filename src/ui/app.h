@@ -98,6 +98,13 @@ class WeakEntity {
     if (!cell || !cell->value) return std::nullopt;
     return Entity<T>(std::move(cell));
   }
+  // As Entity::update; does nothing and gives false when the entity is gone.
+  template <class F>
+  bool update(App& app, F&& f) const {
+    const auto entity = lock();
+    if (entity) entity->update(app, std::forward<F>(f));
+    return entity.has_value();
+  }
 
  private:
   std::weak_ptr<CellOf<T>> cell_;
@@ -129,11 +136,12 @@ class App {
   // Runs after the update in progress.
   void defer(std::function<void(App&)> f);
 
+  // Every view renders again.
   template <class G>
   void set_global(G value) {
     Update update(*this);
     globals_[typeid(G)] = std::move(value);
-    globals_version_++;
+    globals_changed();
     defer([](App& app) { app.global_observers_[typeid(G)].call(app); });
   }
   template <class G>
@@ -188,10 +196,13 @@ class App {
   void notify_cell(const std::shared_ptr<EntityCell>& cell);
   void add_window(Window& window) { windows_.push_back(&window); }
   void remove_window(Window& window);
+  // Destroys it once no event is being handled.
+  void close_window(std::unique_ptr<Window> window);
   const std::vector<Window*>& windows() const { return windows_; }
 
  private:
   void end_update();
+  void globals_changed();
 
   Platform& platform_;
   TextSystem& text_;
@@ -206,6 +217,7 @@ class App {
   std::unordered_map<std::string, std::function<void(Window&)>> actions_;
   bool has_quit_ = false;
   std::vector<Window*> windows_;
+  std::vector<std::unique_ptr<Window>> closed_;
   std::unique_ptr<ImageStore> images_;
 };
 
@@ -228,14 +240,31 @@ class Context {
       if (found != entity->cell()->subscribers.end()) found->second.call(event, app);
     });
   }
-  // An event handler that calls f(value, event, window, context) while the entity lives.
+  // An event handler that calls f(value, context), or f(value, event, window, context), while the entity
+  // lives.
   template <class F>
   auto listener(F f) const {
     return [self = self_, f = std::move(f)](auto&& event, Window& window) {
-      const auto entity = self.lock();
-      if (!entity) return;
-      entity->update(app_of(window), [&](T& value, Context<T>& cx) { f(value, event, window, cx); });
+      self.update(app_of(window), [&](T& value, Context<T>& cx) {
+        if constexpr (std::is_invocable_v<const F&, T&, Context<T>&>) {
+          f(value, cx);
+        } else {
+          f(value, event, window, cx);
+        }
+      });
     };
+  }
+  // f(value, event, context) for each event that another entity emits.
+  template <class Event, class Other, class F>
+  [[nodiscard]] Subscription subscribe(const Entity<Other>& other, F f) const {
+    return app_.subscribe<Event>(other, [self = self_, f = std::move(f)](const Event& event, App& app) {
+      self.update(app, [&](T& value, Context<T>& cx) { f(value, event, cx); });
+    });
+  }
+  // f(value, context) after each change of another entity.
+  template <class Other, class F>
+  [[nodiscard]] Subscription observe(const Entity<Other>& other, F f) const {
+    return app_.observe(other, [self = self_, f = std::move(f)](App& app) { self.update(app, f); });
   }
 
  private:

@@ -43,6 +43,33 @@ TEST(App, AnUpdateTellsItsWatchersOnceAndAfterwards) {
   EXPECT_EQ(seen.size(), 2U);
 }
 
+struct Sum {
+  int total = 0, changes = 0;
+  Subscription events, watch;
+};
+
+TEST(App, AnEntityHearsOfAnotherUntilItIsGone) {
+  TestApp test;
+  const auto counter = make_counter(test.app);
+  auto sum = test.app.create<Sum>([&](Context<Sum>& cx) {
+    return Sum{0, 0,
+               cx.subscribe<Reached>(counter, [](Sum& self, const Reached& event,
+                                                 Context<Sum>&) { self.total += event.count; }),
+               cx.observe(counter, [](Sum& self, Context<Sum>&) { self.changes++; })};
+  });
+  const auto reach = [](Counter&, Context<Counter>& cx) {
+    cx.emit(Reached{7});
+    cx.notify();
+  };
+  counter.update(test.app, reach);
+  EXPECT_EQ(sum.read().total, 7);
+  EXPECT_EQ(sum.read().changes, 1);
+  const WeakEntity<Sum> weak = sum;
+  sum = {};
+  counter.update(test.app, reach);
+  EXPECT_FALSE(weak.update(test.app, [](Sum&, Context<Sum>&) {}));
+}
+
 TEST(App, AnEntityKnowsItselfWhileItIsMadeAndDiesWithItsLastHandle) {
   TestApp test;
   auto counter = make_counter(test.app);

@@ -1,6 +1,7 @@
 #include "src/ui/effort_slider.h"
 
 #include "engine/base/text.h"
+#include "engine/base/utf8.h"
 #include "src/ui/painter.h"
 #include "src/ui/unicode.h"
 #include "src/ui/widgets.h"
@@ -31,13 +32,12 @@ std::size_t index_of(const std::vector<EffortLevel>& levels, std::string_view va
   return static_cast<std::size_t>(found - levels.begin());
 }
 
-std::string shown_label(const EffortLevel& level) {
+std::string shown_label(const EffortLevel& level, TextSystem& system) {
   std::string label = text::lowered(trim_white_space(level.label.empty() ? level.value : level.label));
   if (label == "ultracode" || label == "ultra") return "Ultracode";
   if (label == "xhigh" || label == "extra_high" || label == "extra high") return "Extra";
-  if (label.starts_with("ß")) return "SS" + label.substr(2);
-  if (!label.empty()) label[0] = text::toUpper(label[0]);
-  return label;
+  const std::size_t first = utf8::decodeAt(label, 0).length;
+  return system.upper_case(label.substr(0, first)) + label.substr(first);
 }
 
 // What the handlers need of the slider that they belong to.
@@ -163,7 +163,7 @@ void paint_glow(const Glow& glow, Rect track, Painter& painter) {
 
 }  // namespace
 
-std::vector<EffortLevel> default_levels() {
+std::vector<EffortLevel> effort_slider::default_levels() {
   return {{"low", "Low"},     {"medium", "Medium"}, {"high", "High"},
           {"xhigh", "Extra"}, {"max", "Max"},       {"ultracode", "Ultracode"}};
 }
@@ -214,7 +214,7 @@ EffortSlider::EffortSlider(Properties p, Window& window) {
                                .font_size(11.5F)
                                .font_weight(600)
                                .color(at_top ? accent : theme.text)
-                               .child(Text(shown_label(p.levels[shown])).no_wrap()),
+                               .child(Text(shown_label(p.levels[shown], app.text())).no_wrap()),
                            {.id = "effort-roll-" + p.id + "-" + std::to_string(s.changes),
                             .duration = 165,
                             .easing = anim::ease_out_5,
@@ -275,7 +275,11 @@ EffortSlider::EffortSlider(Properties p, Window& window) {
           .height(thumb_height)
           .corner_radius(4.5F)
           .fill(rgb(0xFFFFFF));
-  if (at_top) thumb.border(1, accent.with_alpha(0.6F));
+  if (at_top) {
+    thumb.border(1, accent.with_alpha(0.6F));
+  } else if (!dark) {  // white on a light track
+    thumb.border(1, ink.with_alpha(0.28F));
+  }
   bar.child(thumb);
 
   const auto report = [levels = p.levels, call = p.on_change](std::optional<std::size_t> index, Window& w) {

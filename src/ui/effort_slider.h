@@ -9,7 +9,9 @@ namespace tarv::ui {
 struct EffortLevel {
   std::string value, label;  // an empty label shows the value
 };
+namespace effort_slider {
 std::vector<EffortLevel> default_levels();
+}
 
 struct EffortSlider : Element {
   struct Properties {

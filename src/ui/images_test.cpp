@@ -92,7 +92,6 @@ TEST_F(ImagesTest, AChangedFileIsReadAnewAndTheOldPictureStaysUntilThen) {
   std::this_thread::sleep_for(std::chrono::milliseconds(20));
   file("a");
   test.app.set_global(1);  // every view renders again
-  test.window->redraw();
   (void)test.window->draw();
   EXPECT_TRUE(std::holds_alternative<ImageShape>(test.window->scene().primitives.at(0).shape));
   EXPECT_EQ(reader->reads.size(), 1U);

@@ -25,6 +25,7 @@ struct Node {
   Node* parent = nullptr;
   Rect bounds;             // in the window, when last painted
   std::uint64_t path = 0;  // the same from frame to frame
+  int depth = 0;
   bool hovered = false;
 
   // Set by the layout; `frame` is relative to the parent.

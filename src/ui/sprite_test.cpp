@@ -105,7 +105,6 @@ TEST_F(SpriteTest, EndsWithItsElement) {
   EXPECT_TRUE(test.app.executor().next_due());
   is_there = false;
   test.app.set_global(1);  // every view renders again
-  test.window->redraw();
   test.advance(200);
   EXPECT_FALSE(test.app.executor().next_due());
 }

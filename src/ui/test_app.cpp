@@ -5,6 +5,8 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "engine/base/text.h"
+
 namespace tarv::ui {
 
 namespace {
@@ -70,6 +72,12 @@ class PlainText : public TextSystem {
     out.push_back(text.size());
     return out;
   }
+
+  std::string upper_case(std::string_view text) override {
+    std::string out(text);
+    std::ranges::transform(out, out.begin(), text::toUpper);
+    return out;
+  }
 };
 
 class NoImages : public ImageReader {
@@ -117,19 +125,30 @@ std::unique_ptr<ImageReader> make_no_images() {
   return std::make_unique<NoImages>();
 }
 
+void TestPlatform::ask_paths(const PathRequest&, std::function<void(std::vector<std::string>)> done) {
+  app->executor().post([this, done = std::move(done)] { done(paths); });
+}
+
+void TestPlatform::ask_new_path(const std::string&, const std::string&,
+                                std::function<void(std::optional<std::string>)> done) {
+  app->executor().post(
+      [this, done = std::move(done)] { done(paths.empty() ? std::nullopt : std::optional(paths.front())); });
+}
+
 std::unique_ptr<PlatformWindow> TestPlatform::open_window(const WindowOptions& options, Window&) {
   return std::make_unique<TestWindow>(*this, options.bounds);
 }
 
 TestApp::TestApp(std::unique_ptr<TextSystem> text)
     : text_system(text ? std::move(text) : make_plain_text()), app(platform, *text_system) {
+  platform.app = &app;
   app.executor().use_one_thread();
   app.set_global(theme::build_palette(theme::theme_named("dark")));
 }
 TestApp::~TestApp() = default;
 
 void TestApp::open(View view, float width, float height) {
-  window = std::make_unique<Window>(app, WindowOptions{.bounds = {0, 0, width, height}});
+  window.reset(new Window(app, WindowOptions{.bounds = {0, 0, width, height}}));
   window->set_root(std::move(view));
   draw();
 }

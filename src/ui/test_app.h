@@ -22,13 +22,10 @@ class TestPlatform : public Platform {
   std::vector<Display> displays() override { return {{{0, 0, 1920, 1080}, 1}}; }
   ClipboardItem clipboard() override { return clip; }
   void set_clipboard(ClipboardItem item) override { clip = std::move(item); }
-  void ask_paths(const PathRequest&, std::function<void(std::vector<std::string>)> done) override {
-    done(paths);
-  }
+  // `paths` are the answer, given after the update in progress.
+  void ask_paths(const PathRequest&, std::function<void(std::vector<std::string>)> done) override;
   void ask_new_path(const std::string&, const std::string&,
-                    std::function<void(std::optional<std::string>)> done) override {
-    done(paths.empty() ? std::nullopt : std::optional(paths.front()));
-  }
+                    std::function<void(std::optional<std::string>)> done) override;
   void open_url(const std::string& url) override { urls.push_back(url); }
   bool is_dark() override { return true; }
   void beep() override { beeps++; }
@@ -36,6 +33,7 @@ class TestPlatform : public Platform {
   ImageReader& images() override { return *image_reader; }
   const std::string& assets() override { return assets_folder; }
 
+  App* app = nullptr;
   double time = 1000;
   float scale = 1;
   bool is_active = true;
@@ -92,7 +90,7 @@ class TestApp {
   TestPlatform platform;
   std::unique_ptr<TextSystem> text_system;
   App app;
-  std::unique_ptr<Window> window;
+  WindowHandle window;
 
  private:
   template <class T>

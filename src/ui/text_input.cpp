@@ -281,7 +281,7 @@ void TextInput::press(const MouseEvent& event, Window& window, const Cx& cx) {
     move_to(0, cx);
     select_to(content_.size(), cx);
   } else if (event.clicks == 2) {
-    // The word under the pointer, or the blanks or marks between two words.
+    // The word under the pointer; between two words, both.
     const std::size_t before =
         std::min(boundary(std::min(index + 1, content_.size()), -1, Boundary::word, cx), index);
     const std::size_t after = std::max(boundary(index, 1, Boundary::word, cx), index);
@@ -302,9 +302,8 @@ void TextInput::drag(Point to, const Cx& cx) {
   drag_ = start_task(cx.app(), [&app = cx.app(), self = cx.weak()]() -> Task<> {
     for (bool more = true; more;) {
       co_await wait_ms(app, 50);
-      const auto input = self.lock();
-      more = input &&
-             input->update(app, [](TextInput& text, const Cx& there) { return text.follow_drag(there); });
+      more = false;
+      self.update(app, [&](TextInput& text, const Cx& there) { more = text.follow_drag(there); });
     }
   });
 }

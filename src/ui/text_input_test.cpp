@@ -336,5 +336,14 @@ TEST(ActionTable, APickerTakesTheKeysItWants) {
   EXPECT_TRUE(field.test.platform.has_quit);
 }
 
+TEST(ActionTable, FindsEveryActionByItsName) {
+  for (const KeyBinding& binding : default_bindings())
+    EXPECT_EQ(action_named(binding.action.name), binding.action) << binding.keys;
+  for (const char* name : {"tarv::Zoom", "tarv::Minimize", "tarv::Hide", "tarv::HideOthers", "tarv::ShowAll",
+                           "tarv::OpenHelp", "tarv::OpenWebsite"})
+    EXPECT_TRUE(action_named(name)) << name;
+  EXPECT_FALSE(action_named("tarv::Home"));
+}
+
 }  // namespace
 }  // namespace tarv::ui

@@ -67,6 +67,7 @@ class TextSystem {
                                        float width) = 0;
   // The starts of the text's grapheme clusters or word segments, and its end.
   virtual std::vector<std::size_t> boundaries(std::string_view text, Boundary kind) = 0;
+  virtual std::string upper_case(std::string_view text) = 0;
 };
 
 }  // namespace tarv::ui

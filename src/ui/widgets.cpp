@@ -4,9 +4,6 @@ namespace tarv::ui {
 
 namespace {
 
-const Theme& theme_of(const App& app) {
-  return app.global<Theme>();
-}
 Fill plain(Color color) {
   return {color, color};
 }
@@ -199,7 +196,7 @@ Element entrance(std::string id, Element element, float offset) {
                    }});
 }
 
-Handler<MouseEvent> copy_to_clipboard(std::string text) {
+Handler<MouseEvent> copy_text_on_click(std::string text) {
   return [text = std::move(text)](MouseEvent&, Window& window) {
     window.app().platform().set_clipboard({text, {}, {}});
   };

@@ -6,6 +6,10 @@
 
 namespace tarv::ui {
 
+inline const Theme& theme_of(const App& app) {
+  return app.global<Theme>();
+}
+
 Element icon(std::string name, float size, Color color);
 Element button(Id id, std::string label, bool primary, const App& app);
 Element toggle_switch(Id id, bool on, const App& app);
@@ -24,7 +28,7 @@ Element tooltip(std::string text, const App& app);
 // Lets an element come in: it rises from `offset` px below its place and grows opaque.
 Element entrance(std::string id, Element element, float offset = 6);
 // A click handler.
-Handler<MouseEvent> copy_to_clipboard(std::string text);
+Handler<MouseEvent> copy_text_on_click(std::string text);
 // A region that moves the window and holds its title.
 Element window_drag_region(Id id);
 

@@ -36,12 +36,12 @@ struct Slider {
   std::vector<std::string> reported;
   Element render(Window& window, Context<Slider>& cx) {
     return Box("root").padding(20).child(
-        EffortSlider({.levels = default_levels(),
+        EffortSlider({.levels = effort_slider::default_levels(),
                       .current = current,
                       .id = "s",
                       .on_change =
                           [weak = cx.weak()](std::string value, Window& w) {
-                            weak.lock()->update(w.app(), [&](Slider& self, Context<Slider>& c) {
+                            weak.update(w.app(), [&](Slider& self, Context<Slider>& c) {
                               self.reported.push_back(value);
                               self.current = value;
                               c.notify();

@@ -16,6 +16,17 @@ std::uint64_t hash(std::string_view text) {
 }
 
 constexpr double tooltip_delay = 500;
+constexpr int deepest = 1000;  // what is nested deeper doesn't show: the stack would overflow
+
+// One after the other, for the same reason.
+void drop(std::vector<Element> elements) {
+  while (!elements.empty()) {
+    const Element last = std::move(elements.back());
+    elements.pop_back();
+    if (last.shared().use_count() > 1) continue;
+    for (Element& child : last.node().children) elements.push_back(std::move(child));
+  }
+}
 
 // The offset nearest to the present one that shows an item.
 Point showing(Rect item, Point offset, Rect viewport) {
@@ -37,6 +48,10 @@ Window::Window(App& app, const WindowOptions& options)
 
 Window::~Window() {
   app_.remove_window(*this);
+}
+
+void CloseWindow::operator()(Window* window) const {
+  window->app().close_window(std::unique_ptr<Window>(window));
 }
 
 void Window::set_root(View root) {
@@ -175,6 +190,8 @@ bool Window::prepare_child(Node& parent, Element& child, std::size_t index, cons
   bool changed = child.node().view && render_view(child);
   Node& node = child.node();
   node.parent = &parent;
+  node.depth = parent.depth + 1;
+  if (node.depth >= deepest) drop(std::move(node.children));
   node.path = node.id.empty() ? mix(parent.path, index + 1) : mix(id_path, hash(node.id));
   if (node.animated) changed |= animate(child, id_path);
   changed |= prepare(node, style, node.id.empty() ? id_path : node.path);

@@ -13,6 +13,7 @@ class Window {
   Window(const Window&) = delete;
 
   App& app() const { return app_; }
+  // Its place on the screen, its scale and state; moving, minimizing and closing it.
   PlatformWindow& platform() const { return *platform_; }
   void set_root(View root);
   template <class T>
@@ -28,7 +29,7 @@ class Window {
   FocusHandle focused() const { return focused_; }
   void focus_next(int direction);    // 1 or -1
   void show_focused();               // scrolls to what has the focus, if it is out of sight
-  void dispatch(Action action);      // from the focused element up
+  void dispatch(Action action);      // from the focused element up, after the update in progress
   void redraw();                     // something that no entity tells of has changed
   std::function<void()> redrawer();  // redraw() for tasks, which may outlive the window
   void next_frame();                 // called while rendering: the view renders again with the next frame
@@ -126,7 +127,7 @@ class Window {
   std::vector<Node*> hit_nodes(Point at, bool for_scrolling = false) const;
   void tell_hover(const std::vector<Node*>& under);
   void call_mouse(const std::vector<Node*>& nodes, MouseKind kind, MouseEvent& event);
-  void call_outside(MouseKind kind, MouseEvent& event);
+  void call_outside(MouseKind kind, MouseEvent& event, const std::vector<Node*>& under);
   std::vector<Node*> focusables() const;
   Node* focused_node() const;
   void scroll_to_focused();
@@ -170,10 +171,15 @@ class Window {
   Listeners<App&> activation_, bounds_changed_;
 };
 
-// Opens a window on a view. It closes when the value goes.
+// A window that closes when its handle goes, also from within its own handlers.
+struct CloseWindow {
+  void operator()(Window* window) const;
+};
+using WindowHandle = std::unique_ptr<Window, CloseWindow>;
+
 template <class T>
-std::unique_ptr<Window> open_window(App& app, const WindowOptions& options, const Entity<T>& root) {
-  auto window = std::make_unique<Window>(app, options);
+WindowHandle open_window(App& app, const WindowOptions& options, const Entity<T>& root) {
+  WindowHandle window(new Window(app, options));
   window->set_root(root);
   return window;
 }

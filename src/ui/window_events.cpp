@@ -83,10 +83,15 @@ void Window::call_mouse(const std::vector<Node*>& nodes, MouseKind kind, MouseEv
   }
 }
 
-void Window::call_outside(MouseKind kind, MouseEvent& event) {
+// What stands within an element counts as a part of it, wherever it shows: a menu that hangs on its button.
+void Window::call_outside(MouseKind kind, MouseEvent& event, const std::vector<Node*>& under) {
+  std::vector<const Node*> inside;
+  for (const Node* node : under) {
+    for (; node && !contains(inside, node); node = node->parent) inside.push_back(node);
+  }
   for (std::size_t i = hits_.size(); i-- > 0;) {
     const Hit& hit = hits_[i];
-    if (!hit.node->extras || hit.bounds.contains(event.position)) continue;
+    if (!hit.node->extras || contains(inside, hit.node)) continue;
     for (const auto& handler : hit.node->extras->mouse) {
       if (handler.kind == kind) handler.call(event, *this);
     }
@@ -101,7 +106,7 @@ void Window::mouse_pressed(MouseEvent event) {
   pressed_ = 0;
   watch_tooltip({});
   const std::vector<Node*> under = hit_nodes(event.position);
-  call_outside(MouseKind::press_outside, event);
+  call_outside(MouseKind::press_outside, event, under);
   event.stopped = false;
   const auto clickable = std::ranges::find_if(under, [&](const Node* node) {
     return node->extras &&
@@ -136,7 +141,7 @@ void Window::mouse_released(MouseEvent event) {
   }
   const std::uint64_t pressed = std::exchange(pressed_, 0);
   const std::vector<Node*> under = hit_nodes(event.position);
-  call_outside(MouseKind::release_outside, event);
+  call_outside(MouseKind::release_outside, event, under);
   event.stopped = false;
   call_mouse(under, MouseKind::release, event);
   if (pressed == 0 || event.button != MouseButton::left) return;
@@ -282,8 +287,9 @@ bool Window::dispatch_action(Action action) {
 }
 
 void Window::dispatch(Action action) {
-  const App::Update scope(app_);
-  dispatch_action(action);
+  app_.defer([this, action, alive = std::weak_ptr(alive_)](App&) {
+    if (alive.lock()) dispatch_action(action);
+  });
 }
 
 void Window::key_pressed(KeyEvent event) {

@@ -86,6 +86,44 @@ TEST(Window, AnOccludingLayerKeepsEventsFromWhatIsBelow) {
   EXPECT_EQ(below, 0);
 }
 
+TEST(Window, AMenuIsAPartOfWhatItHangsOn) {
+  TestApp test;
+  int outside = 0;
+  test.show([&](Window&) {
+    return Box("root").child(Box("chip")
+                                 .size(30)
+                                 .on_press_outside([&](MouseEvent&, Window&) { outside++; })
+                                 .child(Anchored(Corner::top_left, Box("menu").size(100).occlude()).top(40)));
+  });
+  test.click("chip");
+  test.click("menu");
+  EXPECT_EQ(outside, 0);
+  test.press_at({400, 400});
+  EXPECT_EQ(outside, 1);
+}
+
+TEST(Window, ClosesFromItsOwnHandlers) {
+  TestApp test;
+  const auto close = [&](auto&, Window&) { test.window = nullptr; };
+  test.show([&](Window&) { return Box("root").size(50).on_press(close).on_key_down(close); });
+  test.window->mouse_pressed({});
+  test.show([&](Window&) { return Box("root").size(50).on_key_down(close); });
+  test.window->key_pressed({});
+  EXPECT_EQ(test.app.windows().size(), 1U);
+  test.run_until_idle();
+  EXPECT_TRUE(test.app.windows().empty());
+}
+
+TEST(Window, WhatIsNestedWithoutEndIsCutOff) {
+  TestApp test;
+  test.show([](Window&) {
+    Element out = Text("the end");
+    for (int i = 0; i < 10'000; i++) out = Box().child(out);
+    return Box("root").child("the start").child(out);
+  });
+  EXPECT_EQ(test.text("root"), "the start");
+}
+
 TEST(Window, APopoverTallerThanTheWindowScrollsInside) {
   TestApp test;
   test.show(
@@ -194,11 +232,9 @@ TEST(Window, ElementStateLivesAsLongAsItIsDrawn) {
   test.click("root");
   shown = false;
   test.app.set_global(1);  // renders everything again
-  test.window->redraw();
   test.draw();
   shown = true;
   test.app.set_global(2);
-  test.window->redraw();
   test.draw();
   EXPECT_THAT(counts, ElementsAre(0, 1, 0));
 }
@@ -290,11 +326,9 @@ TEST(Lists, WhatIsReadStaysWhereItIs) {
   EXPECT_EQ(test.find("block-120").bounds, (Rect{0, 0, 300, 120}));
   const auto stays = [&] { EXPECT_NEAR(test.find("block-120").bounds.y, 0, 0.01); };
   test.app.set_global(1);  // everything renders anew
-  test.window->redraw();
   stays();
   grown = 70;  // above what shows, but near it
   test.app.set_global(2);
-  test.window->redraw();
   stays();
   heights.insert(heights.begin() + 3, {7, 8, 9});
   state.splice(3, 0, 3);

@@ -62,7 +62,6 @@ void draw_pictures(const std::string& folder) {
   test.open(TaskView::create(test.app), width, height);
   for (const char* name : {"dark", "light"}) {
     test.app.set_global(theme::build_palette(theme::theme_named(name)));
-    test.window->redraw();
     save((std::string("task-") + name).c_str(), 1);
   }
   const TestFolder samples;

@@ -31,7 +31,7 @@ std::shared_ptr<const RenderImage> sunset() {
 Element card(const char* title, const Theme& theme) {
   Box out;
   out.padding(16).gap(12).corner_radius(16).fill(theme.surface_1).border(1, theme.overlay_1);
-  out.child(Box().font_size(12).font_weight(600).color(theme.text_5).child(title));
+  out.child(Box().font_size(12).font_weight(600).color(theme.text_4).child(title));
   return out;
 }
 
@@ -60,13 +60,11 @@ Element Gallery::sidebar(Window& window, Context<Gallery>& cx) {
       window_drag_region("title").height(34).padding_x(9).font_weight(600).font_size(15).child("Gallery"));
   out.child(section_caption("Themes", cx));
   for (std::size_t i = 0; i < theme::themes.size(); i++) {
-    out.child(
-        menu_item(Id("theme", i), theme::themes[i].label, theme_ == i, cx)
-            .on_click(cx.listener([i](Gallery& self, MouseEvent&, Window& w, Context<Gallery>& context) {
-              self.theme_ = i;
-              w.app().set_global(theme::build_palette(theme::themes[i]));
-              context.notify();
-            })));
+    out.child(menu_item(Id("theme", i), theme::themes[i].label, theme_ == i, cx)
+                  .on_click(cx.listener([i](Gallery& self, Context<Gallery>& context) {
+                    self.theme_ = i;
+                    context.app().set_global(theme::build_palette(theme::themes[i]));
+                  })));
   }
   out.child(section_caption("Working", cx));
   out.child(Box().padding_x(10).child(spinner_row("work-live", "Reading 14 files", cx)));
@@ -76,43 +74,40 @@ Element Gallery::sidebar(Window& window, Context<Gallery>& cx) {
 Element Gallery::controls(Window& window, Context<Gallery>& cx) {
   const Theme& theme = window.app().global<Theme>();
   Element out = card("Controls", theme);
-  out.child(
-      line_of()
-          .child(
-              button("primary", "Send", true, cx)
-                  .on_click(cx.listener([](Gallery& self, MouseEvent&, Window&, Context<Gallery>& context) {
-                    self.clicks_++;
-                    context.notify();
-                  })))
-          .child(button("secondary", "Cancel", false, cx).tooltip([&app = window.app()] {
-            return tooltip("Leaves everything as it was", app);
-          }))
-          .child(
-              toggle_switch("switch", on_, cx)
-                  .on_click(cx.listener([](Gallery& self, MouseEvent&, Window&, Context<Gallery>& context) {
-                    self.on_ = !self.on_;
-                    context.notify();
-                  })))
-          .child(toggle_switch("off", !on_, cx))
-          .child(Box("clicks")
-                     .color(theme.text_4)
-                     .font_size(13)
-                     .child("Sent " + std::to_string(clicks_) + " times")));
-  out.child(EffortSlider({.levels = default_levels(),
+  out.child(line_of()
+                .child(button("primary", "Send", true, cx)
+                           .on_click(cx.listener([](Gallery& self, Context<Gallery>& context) {
+                             self.clicks_++;
+                             context.notify();
+                           })))
+                .child(button("secondary", "Cancel", false, cx).tooltip([&app = window.app()] {
+                  return tooltip("Leaves everything as it was", app);
+                }))
+                .child(toggle_switch("switch", on_, cx)
+                           .on_click(cx.listener([](Gallery& self, Context<Gallery>& context) {
+                             self.on_ = !self.on_;
+                             context.notify();
+                           })))
+                .child(toggle_switch("off", !on_, cx))
+                .child(Box("clicks")
+                           .color(theme.text_4)
+                           .font_size(13)
+                           .child("Sent " + std::to_string(clicks_) + " times")));
+  out.child(EffortSlider({.levels = effort_slider::default_levels(),
                           .current = effort_,
                           .default_level = "medium",
                           .id = "gallery",
                           .on_change =
                               [weak = cx.weak()](std::string value, Window& w) {
-                                if (const auto self = weak.lock())
-                                  self->update(w.app(), [&](Gallery& g, Context<Gallery>& context) {
-                                    g.effort_ = value, context.notify();
-                                  });
+                                weak.update(w.app(), [&](Gallery& self, Context<Gallery>& context) {
+                                  self.effort_ = value;
+                                  context.notify();
+                                });
                               }},
                          window));
   Box anchor;
   anchor.child(dropdown_chip("chip-project", "website", menu_open_, cx)
-                   .on_click(cx.listener([](Gallery& self, MouseEvent&, Window&, Context<Gallery>& context) {
+                   .on_click(cx.listener([](Gallery& self, Context<Gallery>& context) {
                      self.menu_open_ = !self.menu_open_;
                      context.notify();
                    })));
@@ -121,12 +116,11 @@ Element Gallery::controls(Window& window, Context<Gallery>& cx) {
     menu.child(section_caption("Projects", cx));
     const char* names[] = {"engine", "website", "a project whose name is far too long for its row"};
     for (std::size_t i = 0; i < 3; i++) {
-      menu.child(
-          menu_item(Id("project", i), names[i], item_ == i, cx)
-              .on_click(cx.listener([i](Gallery& self, MouseEvent&, Window&, Context<Gallery>& context) {
-                self.item_ = i;
-                context.notify();
-              })));
+      menu.child(menu_item(Id("project", i), names[i], item_ == i, cx)
+                     .on_click(cx.listener([i](Gallery& self, Context<Gallery>& context) {
+                       self.item_ = i;
+                       context.notify();
+                     })));
     }
     anchor.child(Anchored(Corner::top_left, entrance("menu-in", menu)).top(32).left(0));
   }
@@ -157,19 +151,29 @@ Element Gallery::texts(App& app) const {
   out.child("שלום עולם 123");
   out.child("हिन्दी में लिखा हुआ पाठ · ภาษาไทย");
   out.child("Emoji: 👩‍💻 🚀 ✅ 🇨🇭 👍🏽 and text after them");
+  out.child(Box()
+                .row()
+                .gap(14)
+                .align(Align::baseline)
+                .font_size(17)
+                .child(Text("Script").font_family(Family::script))
+                .child(Text("Serif").font_family(Family::serif))
+                .child(Text("Geometric").font_family(Family::geometric).font_weight(800))
+                .child(Text("Mono").font_family(Family::mono).font_size(14)));
+  const bool dark = theme.is_dark();
   const std::string code = "const auto answer = compute(42);  // a comment";
   const Font mono{.family = Family::mono, .size = 12.5F};
   out.child(Box()
                 .padding({8, 12, 8, 12})
                 .corner_radius(10)
                 .fill(theme.surface_3)
-                .child(StyledText(code, {{5, mono, rgb(0xC792EA)},
+                .child(StyledText(code, {{5, mono, rgb(dark ? 0xC792EA : 0x7C3AAD)},
                                          {15, mono, theme.text_2},
-                                         {7, mono, rgb(0x82AAFF)},
+                                         {7, mono, rgb(dark ? 0x82AAFF : 0x1D4FBF)},
                                          {1, mono, theme.text_4},
-                                         {2, mono, rgb(0xF78C6C)},
+                                         {2, mono, rgb(dark ? 0xF78C6C : 0xA8400F)},
                                          {2, mono, theme.text_4},
-                                         {14, mono, theme.text_5}})));
+                                         {14, mono, theme.text_4}})));
   out.child(StyledText("Bold, struck, underlined and marked words", {{4, Font{.weight = 700, .size = 13.5F}},
                                                                      {2},
                                                                      {6, {}, {}, {}, false, true},
@@ -235,7 +239,7 @@ Element Gallery::rows(App& app) const {
                   .child(icon("file", 14, theme.text_5))
                   .child(Box().fill_rest().one_line().child("src/module_" + std::to_string(i) + "/file.cpp"))
                   .child(
-                      Box().fixed().color(theme.text_5).font_size(12).child("+" + std::to_string(i % 97))));
+                      Box().fixed().color(theme.text_4).font_size(12).child("+" + std::to_string(i % 97))));
         }
         return out_rows;
       }).fill_rest());

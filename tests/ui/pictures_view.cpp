@@ -33,7 +33,7 @@ Element card(const char* title, const App& app) {
   const Theme& theme = app.global<Theme>();
   Box out;
   out.padding(16).gap(12).corner_radius(16).fill(theme.surface_1).border(1, theme.overlay_1);
-  out.child(Box().font_size(12).font_weight(600).color(theme.text_5).child(title));
+  out.child(Box().font_size(12).font_weight(600).color(theme.text_4).child(title));
   return out;
 }
 
@@ -42,7 +42,7 @@ Element labelled(Element shown, const char* label, const App& app) {
       .gap(6)
       .fill_rest()
       .child(std::move(shown))
-      .child(Box().one_line().font_size(11.5F).color(app.global<Theme>().text_5).child(label));
+      .child(Box().one_line().font_size(11.5F).color(theme_of(app).text_4).child(label));
 }
 
 }  // namespace

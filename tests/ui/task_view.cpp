@@ -22,18 +22,18 @@ Element tool_row(std::size_t i, const char* icon_name, const char* title, const 
       .font_size(13)
       .color(theme.text_4)
       .child(icon(icon_name, 15, theme.text_5))
-      .child(Text(title).no_wrap().fixed())
       .child(Box()
+                 .row()
                  .fill_rest()
-                 .one_line()
-                 .color(theme.text_5)
-                 .font_family(Family::mono)
-                 .font_size(12)
-                 .child(detail))
+                 .gap(8)
+                 .align(Align::baseline)
+                 .child(Text(title).no_wrap().fixed())
+                 .child(Text(detail).fill_rest().one_line().font_family(Family::mono).font_size(12)))
       .child(icon("check", 13, theme.text_5));
 }
 
 Element diff(const Theme& theme) {
+  const Color added = rgb(theme.is_dark() ? 0x34D399 : 0x0B7A53);
   Box out("diff");
   out.corner_radius(12)
       .border(1, theme.overlay_1)
@@ -50,7 +50,7 @@ Element diff(const Theme& theme) {
                 .font_family(Family::sans)
                 .child(icon("file-edit", 14, theme.text_4))
                 .child(Box().fill_rest().one_line().child("engine/net/retry.cpp"))
-                .child(Text("+2").color(rgb(0x34D399)))
+                .child(Text("+2").color(added))
                 .child(Text("−1").color(theme.danger)));
   const std::pair<const char*, int> lines[] = {{"  while (attempts < limit) {", 0},
                                                {"-   sleep(1);", -1},
@@ -58,7 +58,9 @@ Element diff(const Theme& theme) {
                                                {"+   clock.sleep(wait);", 1},
                                                {"  }", 0}};
   for (const auto& [text, kind] : lines) {
-    const Color tint = kind > 0 ? rgb(0x34D399, 0.12F) : kind < 0 ? theme.danger.with_alpha(0.12F) : Color();
+    const Color tint = kind > 0   ? added.with_alpha(0.12F)
+                       : kind < 0 ? theme.danger.with_alpha(0.12F)
+                                  : Color();
     out.child(Box()
                   .padding_x(12)
                   .fill(tint)
@@ -143,7 +145,7 @@ Element TaskView::sidebar(const App& app) const {
         .hover_style({.fill = Fill{theme.overlay_1, theme.overlay_1}})
         .child(icon(icon_name, 16, theme.text_4))
         .child(Box().fill_rest().one_line().child(label))
-        .child(Text(keys).font_size(11).color(theme.text_5));
+        .child(Text(keys).font_size(11).color(theme.text_4));
   };
   out.child(action("compose", "New task", "Ctrl N")).child(action("search", "Search", "Ctrl K"));
   out.child(section_caption("engine", app).margin_top(8));
@@ -178,6 +180,7 @@ Element TaskView::composer(const App& app) const {
                  .row()
                  .gap(4)
                  .align(Align::center)
+                 .margin_left(-7.0F)  // the chips' texts stand below the message
                  .child(dropdown_chip("chip-mode", "Ask first", false, app))
                  .child(dropdown_chip("chip-model", "Large model", false, app))
                  .child(Box().grow())
@@ -197,7 +200,7 @@ Element TaskView::render(Window& window, Context<TaskView>& cx) {
                        .padding_x(20)
                        .gap(8)
                        .child(Box().font_weight(600).font_size(13.5F).child("Retry failed requests"))
-                       .child(Box().font_size(12.5F).color(theme.text_5).child("engine"));
+                       .child(Box().font_size(12.5F).color(theme.text_4).child("engine"));
   Element main = Box()
                      .fill_rest()
                      .child(header)

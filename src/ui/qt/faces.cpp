@@ -34,7 +34,7 @@ QString to_qt(std::string_view text) {
 }
 
 QFont qt_font(const Font& font) {
-  static const QStringList families[] = {{"Inter"},       {"JetBrains Mono"}, {"Lobster"},
+  static const QStringList families[] = {{"Inter"},       {"JetBrains Mono"}, {"Lobster", "Lobster Two"},
                                          {"EB Garamond"}, {"League Spartan"}, {}};
   QFont out;
   QStringList names = families[static_cast<std::size_t>(font.family)];
@@ -70,6 +70,10 @@ std::uint32_t Faces::index_of(const QRawFont& font) {
   if (found != faces_.end()) return static_cast<std::uint32_t>(found - faces_.begin());
   faces_.push_back(font);
   return static_cast<std::uint32_t>(faces_.size() - 1);
+}
+
+std::string Faces::upper_case(std::string_view text) {
+  return to_qt(text).toUpper().toStdString();
 }
 
 std::vector<std::size_t> Faces::boundaries(std::string_view text, Boundary kind) {

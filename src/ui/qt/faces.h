@@ -11,6 +11,7 @@ class Faces : public TextSystem {
  public:
   const QRawFont& face(std::uint32_t index) const { return faces_[index]; }
   std::vector<std::size_t> boundaries(std::string_view text, Boundary kind) override;
+  std::string upper_case(std::string_view text) override;
 
  protected:
   // Text of any script, at Qt's pace. Without a width (-1) in one line.

@@ -107,6 +107,7 @@ class QtImages : public ImageReader {
     options.outputLimit = 64 << 20;
     options.errorLimit = 64 << 10;
     options.timeoutMs = 5'000;
+    options.cancel = stopping_.token();
     const auto drawn = process::run(options);
     if (!drawn && drawn.error() == Error::FileNotFound)
       return std::unexpected("the program rsvg-convert is missing (package librsvg2-bin)");
@@ -116,6 +117,8 @@ class QtImages : public ImageReader {
     if (!picture) return std::unexpected("SVG has an invalid size");
     return picture;
   }
+
+  void stop() override { stopping_.cancel(); }
 
  private:
   template <class Wanted>
@@ -148,6 +151,7 @@ class QtImages : public ImageReader {
   }
 
   std::mutex large_;
+  CancelSource stopping_;
 };
 
 }  // namespace

@@ -131,6 +131,8 @@ TEST_F(QtImagesTest, ADrawingFitsItsBoxOrSaysWhatIsWrong) {
             "SVG data parsing failed cause Start tag expected, '<' not found (line 1 column 1)");
   EXPECT_EQ(reader->draw_svg("<svg xmlns='http://www.w3.org/2000/svg'/>", {50, 50}).error(),
             "SVG has an invalid size");
+  reader->stop();
+  EXPECT_FALSE(reader->draw_svg(head + "</svg>", {50, 50}));  // nothing holds up the end
 }
 
 TEST_F(QtImagesTest, ADrawingReadsNoOtherFile) {
