@@ -8,6 +8,7 @@
 namespace tarv::test {
 namespace {
 
+using testing::AnyOf;
 using testing::HasSubstr;
 using testing::StartsWith;
 
@@ -92,7 +93,10 @@ TEST(Ask, ScriptsFollowTheRunLineByLine) {
     if (text(line, "type") == "tool_start") order += text(line, "target") + " ";
     if (text(line, "type") == "tool_end") order += text(line, "status") + " ";
   }
-  EXPECT_EQ(order, "turn_start tool_start a.txt tool_start none tool_end completed tool_end failed result ");
+  // They run together, and either may end first.
+  const std::string started = "turn_start tool_start a.txt tool_start none ";
+  EXPECT_THAT(order, AnyOf(started + "tool_end completed tool_end failed result ",
+                           started + "tool_end failed tool_end completed result "));
 }
 
 TEST(Ask, AnActionThatNeedsAPersonEndsTheRun) {
