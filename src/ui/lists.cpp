@@ -13,6 +13,11 @@ constexpr float unbounded = std::numeric_limits<float>::infinity();
 constexpr float overdraw = 300;       // px of blocks built above and below the visible part
 constexpr float guessed_height = 80;  // of a block that was never shown
 
+// As wide as there is room; where there is no end to it, lists need a width.
+Size list_size(Size available) {
+  return {std::isfinite(available.width) ? available.width : 0, 0};
+}
+
 class Rows : public Content {
  public:
   Rows(std::size_t count, RowList::Build build) : count_(count), build_(std::move(build)) {}
@@ -30,9 +35,7 @@ class Rows : public Content {
     row_ = 0;
     return true;
   }
-  Size measure(Size available, Window&) override {
-    return {available.width, std::min(available.height, 0.0F)};
-  }
+  Size measure(Size available, Window&) override { return list_size(available); }
 
   void place(Node& node, Rect bounds, Window& window) override {
     if (count_ == 0) {
@@ -169,7 +172,7 @@ class Blocks : public Content {
     built_.clear();
     return true;
   }
-  Size measure(Size available, Window&) override { return {available.width, 0}; }
+  Size measure(Size available, Window&) override { return list_size(available); }
 
   void place(Node& node, Rect bounds, Window& window) override {
     BlockState::Data& data = state_.data();

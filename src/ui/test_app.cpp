@@ -6,6 +6,7 @@
 #include <cstdlib>
 
 #include "engine/base/text.h"
+#include "src/ui/unicode.h"
 
 namespace tarv::ui {
 
@@ -13,7 +14,7 @@ namespace {
 
 std::size_t next_char(std::string_view text, std::size_t at) {
   at++;
-  while (at < text.size() && (static_cast<unsigned char>(text[at]) & 0xC0) == 0x80) at++;
+  while (is_inside_character(text, at)) at++;
   return at;
 }
 
@@ -52,7 +53,8 @@ class PlainText : public TextSystem {
       while (end - start > most) {
         const std::size_t blank = width > 0 ? text.rfind(' ', start + most) : text.find(' ', start);
         if (width <= 0 && blank >= end) break;
-        const std::size_t cut = blank == text.npos || blank < start ? start + most : blank + 1;
+        const std::size_t cut =
+            blank == text.npos || blank < start ? next_char(text, start + most - 1) : blank + 1;
         add(start, cut);
         start = cut;
       }

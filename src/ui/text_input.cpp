@@ -39,10 +39,6 @@ bool is_letter(std::string_view text) {
   return utf16_length(text) == 1 && text != "\n";
 }
 
-bool is_inside(std::string_view text, std::size_t offset) {
-  return offset < text.size() && (static_cast<unsigned char>(text[offset]) & 0xC0) == 0x80;
-}
-
 }  // namespace
 
 TextInput::TextInput(std::string placeholder, Options options)
@@ -79,8 +75,8 @@ std::size_t TextInput::boundary(std::size_t offset, int direction, Boundary kind
   if (direction > 0 && offset >= content_.size()) return content_.size();
   std::size_t from = offset > longest_scan ? offset - longest_scan : 0,
               to = std::min(content_.size(), offset + longest_scan);
-  while (is_inside(content_, from)) from--;
-  while (is_inside(content_, to)) to++;
+  while (is_inside_character(content_, from)) from--;
+  while (is_inside_character(content_, to)) to++;
   const std::string_view part = std::string_view(content_).substr(from, to - from);
   const std::vector<std::size_t> marks = app.text().boundaries(part, kind);
   const auto is_word = [&](std::size_t i) {

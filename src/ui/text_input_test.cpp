@@ -125,6 +125,9 @@ TEST(TextInput, CopiesCutsAndPastesTextAsTheFieldCanHoldIt) {
   EXPECT_EQ(secret.text(), "key é");
   EXPECT_EQ(secret.test.platform.clip.text, "before");
   EXPECT_EQ(secret.test.text("field"), "******");
+  const Rect field = secret.test.find("field").bounds;
+  secret.test.press_at({field.x + 5 * 8.4F, field.y + 10});  // between the two of "é"
+  EXPECT_EQ(secret.selection(), (Range{4, 4}));
 }
 
 TEST(TextInput, APastedImageIsSavedAndReported) {

@@ -1,5 +1,7 @@
 #include "src/ui/text_rows.h"
 
+#include "src/ui/unicode.h"
+
 namespace tarv::ui {
 
 namespace {
@@ -17,7 +19,7 @@ std::size_t cut_near(std::string_view text, std::size_t wanted) {
   if (wanted >= text.size()) return text.size();
   const std::size_t blank = text.rfind(' ', wanted);
   if (blank != text.npos && blank + piece / 2 > wanted) return blank + 1;
-  while (wanted < text.size() && (static_cast<unsigned char>(text[wanted]) & 0xC0) == 0x80) wanted++;
+  while (is_inside_character(text, wanted)) wanted++;
   return wanted;
 }
 

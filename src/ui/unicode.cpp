@@ -38,6 +38,10 @@ std::string_view trim_white_space(std::string_view text) {
   return text;
 }
 
+bool is_inside_character(std::string_view text, std::size_t offset) {
+  return offset < text.size() && (static_cast<unsigned char>(text[offset]) & 0xC0) == 0x80;
+}
+
 namespace {
 std::uint8_t units_of(char lead) {
   const auto c = static_cast<unsigned char>(lead);

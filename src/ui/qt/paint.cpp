@@ -62,7 +62,7 @@ struct Surface::Parts {
     std::uint64_t used = 0;  // by which painting
   };
   std::uint64_t paintings = 0;
-  std::map<std::tuple<const RenderImage*, int, int>, Scaled> images;
+  std::map<std::tuple<const RenderImage*, int, int, int, int>, Scaled> images;
 
   Pixels target() { return {pixels.data(), width, height}; }
   QImage canvas() {
@@ -173,7 +173,7 @@ struct Surface::Parts {
   void paint(const ImageShape& shape, Rect rect, const RasterClip& clip) {
     const auto [width_px, height_px] =
         fitted({shape.image->width, shape.image->height}, {rect.width, rect.height}, shape.fit);
-    const RenderImage& image = in_size(shape.image, width_px, height_px);
+    const RenderImage& image = in_size(shape.image, {width_px, height_px}, rect);
     const int x = static_cast<int>(std::lround(rect.x + (rect.width - static_cast<float>(image.width)) / 2));
     const int y =
         static_cast<int>(std::lround(rect.y + (rect.height - static_cast<float>(image.height)) / 2));
@@ -186,17 +186,30 @@ struct Surface::Parts {
   }
 
   // Pictures from files come in the size that shows. Others are scaled here, where speed counts most.
-  const RenderImage& in_size(const Picture& source, int width_px, int height_px) {
+  const RenderImage& in_size(const Picture& source, PixelSize size, Rect box) {
     const auto near = [](int have, int want) { return std::abs(have - want) <= want / 200; };
-    if (near(source->width, width_px) && near(source->height, height_px)) return *source;
-    Scaled& scaled = images[{source.get(), width_px, height_px}];
+    if (near(source->width, size.width) && near(source->height, size.height)) return *source;
+    // Of a strip that covers a box, the middle: all of it could be gigabytes.
+    const auto middle = [](int whole, int& shown, float room) {
+      if (static_cast<float>(shown) < 4 * room + 64) return whole;
+      const float zoom = static_cast<float>(shown) / static_cast<float>(whole);
+      int part = static_cast<int>(room / zoom) + 2;
+      part = std::min(whole, part + (whole - part) % 2);
+      shown = static_cast<int>(std::lround(static_cast<float>(part) * zoom));
+      return part;
+    };
+    const int columns = middle(source->width, size.width, box.width),
+              rows = middle(source->height, size.height, box.height);
+    Scaled& scaled = images[{source.get(), columns, rows, size.width, size.height}];
     scaled.used = paintings;
     if (scaled.source.lock() != source) {
       // A picture that grows with its window leaves a size behind with each step.
       std::erase_if(images, [&](const auto& entry) { return entry.second.used + 8 < paintings; });
-      const QImage image =
-          image_of(*source).scaled(width_px, height_px, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
-      scaled = {source, {width_px, height_px, bitmap_of(image).colors}, paintings};
+      QImage image = image_of(*source);
+      if (columns < source->width || rows < source->height)
+        image = image.copy((source->width - columns) / 2, (source->height - rows) / 2, columns, rows);
+      image = image.scaled(size.width, size.height, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+      scaled = {source, {size.width, size.height, bitmap_of(image).colors}, paintings};
     }
     return scaled.image;
   }

@@ -34,7 +34,6 @@ TEST(Paint, DamageIsAllThatDiffers) {
     kept.paint(test.window->scene(), {&all, 1});
     for (int i = 0; i < 15; i++) {
       test.app.set_global(i);
-      test.window->redraw();
       kept.paint(test.window->scene(), test.draw());
       whole.resize({300, 400}, scale);
       whole.paint(test.window->scene(), {&all, 1});
@@ -43,6 +42,20 @@ TEST(Paint, DamageIsAllThatDiffers) {
       ASSERT_EQ(differs - all_pixels.begin(), std::ssize(all_pixels)) << "scale " << scale << ", step " << i;
     }
   }
+}
+
+TEST(Paint, AStripThatCoversABoxShowsItsMiddle) {
+  TestApp test(make_qt_text());
+  constexpr int length = 60'000;  // as wide as the box it would take gigabytes
+  auto strip = std::make_shared<RenderImage>(RenderImage{1, length, std::vector(length, 0xFF0000FF)});
+  std::fill_n(strip->pixels.begin() + length / 2 - 3, 6, 0xFFFF0000);
+  test.show([&](Window&) { return Box().child(Image(strip, Fit::cover).full_size()); }, 100, 50);
+  Surface surface(*test.text_system, "");
+  surface.resize({100, 50}, 1);
+  const Rect all{0, 0, 100, 50};
+  surface.paint(test.window->scene(), {&all, 1});
+  const std::span pixels(surface.pixels(), 5000);
+  EXPECT_EQ(std::ranges::count(pixels, 0xFFFF0000), 5000);
 }
 
 }  // namespace
