@@ -48,6 +48,9 @@ Entity<Gallery> Gallery::create(App& app) {
     out.notes = TextInput::create(cx, "Ask anything, / for commands", {.multiline = true});
     out.secret = TextInput::create(cx, "Paste passkey or bearer token", {.masked = true});
     out.picture_ = sunset();
+    const auto shown = std::ranges::find_if(
+        theme::themes, [&](const auto& each) { return theme::build_palette(each) == theme_of(cx); });
+    out.theme_ = static_cast<std::size_t>(shown - theme::themes.begin());
     return out;
   });
 }
