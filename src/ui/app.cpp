@@ -10,6 +10,10 @@
 
 namespace tarv::ui {
 
+namespace {
+constexpr std::size_t most_effects = 100'000;  // of one update
+}
+
 void fail_nested_update(const char* type) {
   std::fprintf(stderr, "tarv: an entity was updated within its own update: %s\n", type);
   std::abort();
@@ -47,6 +51,10 @@ void App::end_update() {
   if (depth_ == 1) {
     // Effects may bring on others; they run in order, with the updates all done.
     for (std::size_t i = 0; i < effects_.size(); i++) {
+      if (i == most_effects) {
+        std::fprintf(stderr, "tarv: an update causes others without end\n");
+        std::abort();
+      }
       const auto effect = std::move(effects_[i]);
       effect(*this);
     }

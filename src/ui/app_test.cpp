@@ -79,7 +79,7 @@ TEST(App, AnEntityKnowsItselfWhileItIsMadeAndDiesWithItsLastHandle) {
   EXPECT_FALSE(weak.lock());
 }
 
-TEST(App, NestedUpdatesOfOneEntityEndTheProgram) {
+TEST(App, NestedAndEndlessUpdatesEndTheProgram) {
   TestApp test;
   const auto counter = make_counter(test.app);
   EXPECT_DEATH(counter.update(test.app,
@@ -87,6 +87,8 @@ TEST(App, NestedUpdatesOfOneEntityEndTheProgram) {
                                 counter.update(cx, [](Counter&, Context<Counter>&) {});
                               }),
                "within its own update");
+  const auto watch = test.app.observe(counter, [&](App& app) { app.notify(counter); });
+  EXPECT_DEATH(test.app.notify(counter), "without end");
 }
 
 TEST(Task, WaitsComputesAndIsCancelledWithItsHandle) {

@@ -52,6 +52,7 @@ void draw_pictures(const std::string& folder) {
   test.hover("secondary");
   test.advance(700);
   save("light", 1);
+  save("light-double", 2);
   test.click("chip-project");
   const Point track = test.find("effort-track-gallery").bounds.center();
   test.press_at({track.x + 115, track.y});
@@ -63,6 +64,7 @@ void draw_pictures(const std::string& folder) {
   for (const char* name : {"dark", "light"}) {
     test.app.set_global(theme::build_palette(theme::theme_named(name)));
     save((std::string("task-") + name).c_str(), 1);
+    save((std::string("task-") + name + "-double").c_str(), 2);
   }
   const TestFolder samples;
   write_samples(*test.text_system, TARV_ASSETS, samples.path());
