@@ -3,6 +3,7 @@
 #include <poll.h>
 #include <signal.h>
 #include <string.h>
+#include <sys/stat.h>
 #include <termios.h>
 #include <unistd.h>
 
@@ -101,6 +102,13 @@ Result<std::optional<std::string>> readKeys(Input& input, bool& interrupted) {
 
 bool isTerminal(StandardStream stream) {
   return ::isatty(static_cast<int>(stream));
+}
+
+bool outputsMeet() {
+  if (::isatty(STDOUT_FILENO) && ::isatty(STDERR_FILENO)) return true;
+  struct stat out, err;
+  return ::fstat(STDOUT_FILENO, &out) == 0 && ::fstat(STDERR_FILENO, &err) == 0 && out.st_dev == err.st_dev &&
+         out.st_ino == err.st_ino;
 }
 
 Result<std::optional<std::string>> readLine(bool hidden, const CancelToken& cancel) {

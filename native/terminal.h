@@ -13,6 +13,8 @@ namespace tarv::native {
 enum class StandardStream : std::uint8_t { input, output, errorOutput };
 
 bool isTerminal(StandardStream stream);
+// Whether standard output and standard error go to one place: a terminal, or a log of both.
+bool outputsMeet();
 
 // One line from standard input, without its line end; nothing when the input was closed instead. EIO: the
 // terminal hung up. ECANCELED: the token was cancelled. A hidden line isn't shown while it is typed and

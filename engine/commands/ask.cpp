@@ -125,6 +125,7 @@ Result<int> runAsk(const CommandCall& call) {
                     .quiet = options->quiet,
                     .outIsTerminal = native::isTerminal(StandardStream::output),
                     .errIsTerminal = native::isTerminal(StandardStream::errorOutput),
+                    .together = native::outputsMeet(),
                     .colors = showsColors(*options),
                     .onLost = [&cancel] { cancel.cancel(); }});
   AskResult result;

@@ -110,7 +110,7 @@ void AskOutput::showAnswer(std::string_view text) {
 
 void AskOutput::showOut(std::string_view text) {
   if (!showsProgress() || text.empty()) return;
-  if (errorOpen_ && sharedTerminal()) writeErr("\n");
+  if (errorOpen_ && setup_.together) writeErr("\n");
   writeOut(text);
   answerOpen_ = !text.ends_with('\n');
 }
@@ -248,7 +248,7 @@ void AskOutput::writeLine(std::string_view text) {
 }
 
 void AskOutput::closeLine() {
-  const bool answer = answerOpen_ && sharedTerminal();
+  const bool answer = answerOpen_ && setup_.together;
   if (!errorOpen_ && !answer) return;
   if (answer) {
     answerOpen_ = false;

@@ -22,7 +22,8 @@ class AskOutput {
     bool quiet = false;
     bool outIsTerminal = false;
     bool errIsTerminal = false;
-    bool colors = false;           // on a terminal
+    bool together = false;  // one reader sees both: what one of them leaves open, the other has to close
+    bool colors = false;    // on a terminal
     std::function<void()> onLost;  // nobody reads any more: the run may end
   };
   explicit AskOutput(Setup setup) : setup_(std::move(setup)) {}
@@ -69,8 +70,6 @@ class AskOutput {
     std::string cut;  // the beginning of a character
   };
 
-  // What one of them leaves open, the other has to close.
-  bool sharedTerminal() const { return setup_.outIsTerminal && setup_.errIsTerminal; }
   void writeJson(std::string_view line);
   void writeOut(std::string_view text);
   void writeErr(std::string_view text);

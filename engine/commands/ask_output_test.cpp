@@ -7,14 +7,15 @@ namespace {
 
 using Kind = AssistantOutput::Kind;
 
-// Both streams in one text, as a terminal shows them.
+// Both streams in one text, as a terminal or a log shows them.
 struct Screen {
   explicit Screen(AskFormat format = AskFormat::text, bool terminal = true)
       : output({.out = sink,
                 .err = sink,
                 .format = format,
                 .outIsTerminal = terminal,
-                .errIsTerminal = terminal}) {}
+                .errIsTerminal = terminal,
+                .together = true}) {}
 
   void say(std::string_view text) {
     output.answer({.kind = Kind::started});
