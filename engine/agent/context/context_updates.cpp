@@ -19,16 +19,18 @@ std::string buildBlock(const std::vector<std::string>& blocks) {
 
 }  // namespace
 
+// Every turn holds the baseline, but only the one that noticed a change holds the update, which may be long
+// ago.
 ContextUpdates::ContextUpdates(std::span<const ConversationFrame> history) {
   for (const ConversationFrame& frame : history | std::views::reverse) {
     const TurnRecord* turn = recordOf(frame);
     if (!turn) return;  // LATER: a compaction's own record of the context
-    for (const ContextNote& note : turn->contextNotes | std::views::reverse) {
-      if (lastUpdate_.empty() && note.text.starts_with(opening)) lastUpdate_ = note.text;
-    }
-    if (!turn->runtimeContext) continue;
-    baseline_ = *turn->runtimeContext;
-    return;
+    if (turn->runtimeContext && !baseline_.empty() && *turn->runtimeContext != baseline_) return;
+    if (turn->runtimeContext) baseline_ = *turn->runtimeContext;
+    const auto update = std::ranges::find_if(turn->contextNotes | std::views::reverse,
+                                             [](const auto& note) { return note.text.starts_with(opening); });
+    if (lastUpdate_.empty() && update != turn->contextNotes.rend()) lastUpdate_ = update->text;
+    if (!lastUpdate_.empty() && !baseline_.empty()) return;
   }
 }
 

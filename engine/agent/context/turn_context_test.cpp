@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "engine/agent/context/context_updates.h"
 #include "engine/agent/context/git_facts.h"
 #include "engine/base/test_folder.h"
 
@@ -60,6 +61,22 @@ TEST(TurnContext, SaysWhereTheModelWorks) {
   EXPECT_THAT(texts[0], HasSubstr("git_branch: main\ngit_worktree: unknown\n</tarv-turn-context>\nRuntime"));
   EXPECT_TRUE(texts[1].ends_with("- /srv/more\n"));
   EXPECT_THAT(texts[2], HasSubstr("permission mode is ask"));
+}
+
+// Each turn runs in a tarv of its own.
+TEST(ContextUpdates, TellTheModelOfEveryChangeOnce) {
+  std::vector<ConversationFrame> history;
+  std::string told;
+  for (const char* mode : {"ask", "ask", "full", "full", "full", "ask", "ask", "full"}) {
+    ContextUpdates context(history);
+    const auto update = context.next({"folder", mode});
+    told += update ? (update->contains("\nfull\n") ? 'F' : 'A') : '.';
+    AnsweredTurn turn;
+    turn.turn.runtimeContext = context.baseline();
+    if (update) turn.turn.contextNotes.push_back({.text = *update});
+    history.emplace_back(std::move(turn));
+  }
+  EXPECT_EQ(told, "..F..A.F");
 }
 
 }  // namespace
