@@ -1,5 +1,5 @@
 // grep_files and glob_files next to ripgrep, in a repository of 100,000 files (or in the folder given). Both
-// run as programs and take turns; both must name the same files.
+// run as programs and take turns; both must name the same files. Needs the package ripgrep.
 //   tools/build release bench_search && build/release/tests/bench/bench_search [FOLDER [TEXT]]
 #include <fmt/core.h>
 

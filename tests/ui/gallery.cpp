@@ -2,6 +2,7 @@
 // gallery --pictures FOLDER: draws them there, without a display.
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 
 #include "engine/base/test_folder.h"
 #include "src/ui/action_table.h"
@@ -19,6 +20,7 @@ namespace {
 constexpr float width = 1440, height = 900;
 
 void draw_pictures(const std::string& folder) {
+  std::filesystem::create_directories(folder);
   TestApp test(make_qt_text());
   Surface surface(*test.text_system, TARV_ASSETS);
   install_actions(test.app, "https://tarv.example");
