@@ -196,8 +196,7 @@ class ImageContent : public Content {
       bounds = {bounds.center().x - shown.width / 2, bounds.center().y - shown.height / 2, shown.width,
                 shown.height};
     }
-    const Color ground = text.with_alpha(text.a * 0.07F);
-    painter.quad(bounds, {ground, ground}, {radius_});
+    painter.quad(bounds, text.with_alpha(text.a * 0.07F), {radius_});
     const float side = std::min({20.0F, bounds.width * 0.6F, bounds.height * 0.6F});
     if (is_broken) {
       painter.icon("image", {bounds.center().x - side / 2, bounds.center().y - side / 2, side, side},

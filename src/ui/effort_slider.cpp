@@ -170,7 +170,7 @@ std::vector<EffortLevel> effort_slider::default_levels() {
 
 EffortSlider::EffortSlider(Properties p, Window& window) {
   App& app = window.app();
-  const Theme& theme = app.global<Theme>();
+  const Theme& theme = theme_of(app);
   const double now = app.now();
   const std::size_t count = p.levels.size();
   const auto found = index_of(p.levels, p.current);

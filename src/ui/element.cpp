@@ -233,11 +233,6 @@ Element& Element::scroll_handle(ScrollHandle handle) {
   return *this;
 }
 
-Element& Element::fill(Color color) {
-  node_->paint.fill = {color, color};
-  return *this;
-}
-
 Element& Element::fill(Fill fill) {
   node_->paint.fill = fill;
   return *this;

@@ -1,4 +1,5 @@
-// The elements that views are built of. An element is a handle: a copy is the same element.
+// The elements that views are built of. An element is a handle: a copy is the same element, and it stands in
+// one place only.
 #pragma once
 
 #include "src/ui/app.h"
@@ -154,11 +155,6 @@ class Element {
   Element& child(Element element);
   Element& child(std::string_view text);
   Element& children(std::vector<Element> elements);
-  template <class F>
-  Element& when(bool condition, F&& change) {
-    if (condition) change(*this);
-    return *this;
-  }
 
   // Layout
   Element& row();
@@ -204,7 +200,6 @@ class Element {
   Element& scroll_handle(ScrollHandle handle);
 
   // Paint
-  Element& fill(Color color);
   Element& fill(Fill fill);
   Element& border(float px, Color color);
   Element& border(Edges edges, Color color);

@@ -5,17 +5,17 @@
 
 namespace tarv::ui {
 
+struct QuadStyle {
+  std::array<float, 4> radius{};
+  Edges border;
+  Color border_color;
+};
+
 class Painter {
  public:
   explicit Painter(Scene& scene) : scene_(scene) {}
 
-  struct QuadStyle {
-    std::array<float, 4> radius{};
-    Edges border;
-    Color border_color;
-  };
-  void quad(Rect rect, Color fill) { quad(rect, Fill{fill, fill}, {}); }
-  void quad(Rect rect, const Fill& fill, const QuadStyle& style);
+  void quad(Rect rect, const Fill& fill, const QuadStyle& style = {});
   // Filled, or a line of `stroke` px along the points.
   void path(std::vector<std::vector<Point>> lines, Color color, float stroke = 0, bool closed = false);
   void line(Point from, Point to, Color color, float stroke = 1) { path({{from, to}}, color, stroke); }

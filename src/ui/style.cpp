@@ -36,10 +36,16 @@ std::uint32_t to_argb(Color color, float opacity) {
 }
 
 Fill gradient_right(Color from, Color to, float start, float end) {
-  return {from, to, start, end, false};
+  Fill out = from;
+  out.to = to;
+  out.start = start;
+  out.end = end;
+  return out;
 }
 Fill gradient_down(Color from, Color to, float start, float end) {
-  return {from, to, start, end, true};
+  Fill out = gradient_right(from, to, start, end);
+  out.downward = true;
+  return out;
 }
 
 TextStyle TextOverrides::applied_to(const TextStyle& inherited) const {

@@ -26,8 +26,11 @@ constexpr Length percent(float number) {
 }
 constexpr Length auto_length;
 
+// A colour, or a gradient.
 struct Fill {
-  Color from, to;  // the same for a plain fill
+  Fill() = default;
+  Fill(Color color) : from(color), to(color) {}  // NOLINT: a colour serves wherever a fill does
+  Color from, to;
   float start = 0, end = 1;
   bool downward = false;  // a gradient runs to the right otherwise
   bool operator==(const Fill&) const = default;

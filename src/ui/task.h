@@ -15,7 +15,6 @@ class TaskRun : public std::enable_shared_from_this<TaskRun> {
   static std::shared_ptr<TaskRun> current();
   void resume();
   void cancel();
-  bool is_finished() const { return finished_; }
 
  private:
   template <class T>

@@ -163,7 +163,7 @@ class TextInputElement : public Content {
 
  private:
   void draw(TextInput& self, Rect bounds, Painter& painter, Window& window) const {
-    const Theme& theme = window.app().global<Theme>();
+    const Theme& theme = theme_of(window.app());
     self.lay_out_rows(bounds.width, style_.font, window.app().text());
     self.bounds_ = bounds;
     const TextRows& rows = self.rows_;

@@ -2,7 +2,12 @@
 
 #include <charconv>
 
+#include "src/ui/app.h"
 #include "src/ui/unicode.h"
+
+const tarv::ui::Theme& tarv::ui::theme_of(const App& app) {
+  return app.global<Theme>();
+}
 
 namespace tarv::theme {
 

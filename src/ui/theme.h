@@ -14,6 +14,10 @@ struct Theme {
   bool is_dark() const { return bg.l < 0.5F; }
 };
 
+class App;
+// The colours that every view draws with.
+const Theme& theme_of(const App& app);
+
 }  // namespace tarv::ui
 
 namespace tarv::theme {

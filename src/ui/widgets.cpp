@@ -4,9 +4,6 @@ namespace tarv::ui {
 
 namespace {
 
-Fill plain(Color color) {
-  return {color, color};
-}
 constexpr float full_turn = 6.2831855F;
 
 }  // namespace
@@ -44,7 +41,7 @@ Element button(Id id, std::string label, bool primary, const App& app) {
       .font_weight(500)
       .fill(primary ? theme.accent_2 : theme.overlay_1)
       .color(primary ? theme.on_accent : theme.text)
-      .hover_style(primary ? HoverStyle{.opacity = 0.88F} : HoverStyle{.fill = plain(theme.overlay_2)})
+      .hover_style(primary ? HoverStyle{.opacity = 0.88F} : HoverStyle{.fill = theme.overlay_2})
       .child(Text(std::move(label)).no_wrap());
 }
 
@@ -78,7 +75,7 @@ Element menu_item(Id id, std::string label, bool selected, const App& app) {
       .font_size(13)
       .color(selected ? theme.text : theme.text_2)
       .fill(selected ? theme.overlay_2 : Color())
-      .hover_style({.fill = plain(theme.overlay_1)})
+      .hover_style({.fill = theme.overlay_1})
       .child(Box().fill_rest().clip().one_line().child(label));
 }
 
@@ -97,7 +94,7 @@ Element dropdown_chip(Id id, std::string label, bool open, const App& app) {
   if (open) {
     chip.color(theme.text).fill(theme.overlay_1);
   } else {
-    chip.color(theme.text_4).hover_style({.fill = plain(theme.overlay_1), .color = theme.text});
+    chip.color(theme.text_4).hover_style({.fill = theme.overlay_1, .color = theme.text});
   }
   chip.child(Text(std::move(label)).no_wrap());
   return chip.child(icon("chevron-down", 11, theme.text_5));

@@ -6,10 +6,6 @@
 
 namespace tarv::ui {
 
-inline const Theme& theme_of(const App& app) {
-  return app.global<Theme>();
-}
-
 Element icon(std::string name, float size, Color color);
 Element button(Id id, std::string label, bool primary, const App& app);
 Element toggle_switch(Id id, bool on, const App& app);

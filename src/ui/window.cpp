@@ -109,7 +109,7 @@ std::function<void(App&)> Window::view_notifier() {
 
 TextStyle Window::base_style() const {
   TextStyle style;
-  if (app_.has_global<Theme>()) style.color = app_.global<Theme>().text;
+  if (app_.has_global<Theme>()) style.color = theme_of(app_).text;
   return style;
 }
 

@@ -163,7 +163,7 @@ TEST(Window, HoverChangesTheFillAndShowsTheGroup) {
             .hover_group("row")
             .height(20)
             .fill(red)
-            .hover_style({.fill = Fill{blue, blue}})
+            .hover_style({.fill = blue})
             .child(Box("more").size(10).fill(blue).hidden().group_hover_style("row", {.hidden = false})));
   });
   const auto color = [&](const char* id) { return std::get<Quad>(test.primitives(id).at(0)->shape).from; };

@@ -35,7 +35,7 @@ Element row(int index, int changes, const Theme& theme) {
       .align(Align::center)
       .corner_radius(7)
       .fill(changes % 2 ? theme.overlay_1 : theme.surface_1)
-      .hover_style({.fill = Fill{theme.overlay_2, theme.overlay_2}})
+      .hover_style({.fill = theme.overlay_2})
       .child(Icon("file", 12, theme.text_5))
       .child(Text("file_" + std::to_string(index * 7 + changes) + " changed")
                  .fill_rest()
@@ -54,7 +54,7 @@ struct Column {
     Box out;
     out.gap(1).padding(2);
     for (int i = 0; i < rows; i++)
-      out.child(row(number * rows + i, generation + (i == 20 ? changes : 0), window.app().global<Theme>()));
+      out.child(row(number * rows + i, generation + (i == 20 ? changes : 0), theme_of(window.app())));
     return out;
   }
 };
@@ -91,7 +91,7 @@ int main(int argc, char** argv) {
   test.show(
       [&](Window& window) {
         Box root;
-        root.row().fill(window.app().global<Theme>().bg);
+        root.row().fill(theme_of(window.app()).bg);
         for (const auto& view : views) root.child(Box().fill_rest().child(ChildView(view)));
         return root;
       },

@@ -28,18 +28,19 @@ std::shared_ptr<const RenderImage> sunset() {
   return image;
 }
 
-Element card(const char* title, const Theme& theme) {
-  Box out;
-  out.padding(16).gap(12).corner_radius(16).fill(theme.surface_1).border(1, theme.overlay_1);
-  out.child(Box().font_size(12).font_weight(600).color(theme.text_4).child(title));
-  return out;
-}
-
 Element line_of() {
   return Box().row().gap(8).align(Align::center);
 }
 
 }  // namespace
+
+Element card(const char* title, const App& app) {
+  const Theme& theme = theme_of(app);
+  Box out;
+  out.padding(16).gap(12).corner_radius(16).fill(theme.surface_1).border(1, theme.overlay_1);
+  out.child(Box().font_size(12).font_weight(600).color(theme.text_4).child(title));
+  return out;
+}
 
 Entity<Gallery> Gallery::create(App& app) {
   return app.create<Gallery>([](Context<Gallery>& cx) {
@@ -55,8 +56,8 @@ Entity<Gallery> Gallery::create(App& app) {
   });
 }
 
-Element Gallery::sidebar(Window& window, Context<Gallery>& cx) {
-  const Theme& theme = window.app().global<Theme>();
+Element Gallery::sidebar(Context<Gallery>& cx) {
+  const Theme& theme = theme_of(cx);
   Box out;
   out.width(230).fixed().padding(12).gap(2).fill(theme.sidebar);
   out.child(
@@ -75,8 +76,8 @@ Element Gallery::sidebar(Window& window, Context<Gallery>& cx) {
 }
 
 Element Gallery::controls(Window& window, Context<Gallery>& cx) {
-  const Theme& theme = window.app().global<Theme>();
-  Element out = card("Controls", theme);
+  const Theme& theme = theme_of(cx);
+  Element out = card("Controls", cx);
   out.child(line_of()
                 .child(button("primary", "Send", true, cx)
                            .on_click(cx.listener([](Gallery& self, Context<Gallery>& context) {
@@ -100,13 +101,11 @@ Element Gallery::controls(Window& window, Context<Gallery>& cx) {
                           .current = effort_,
                           .default_level = "medium",
                           .id = "gallery",
-                          .on_change =
-                              [weak = cx.weak()](std::string value, Window& w) {
-                                weak.update(w.app(), [&](Gallery& self, Context<Gallery>& context) {
-                                  self.effort_ = value;
-                                  context.notify();
-                                });
-                              }},
+                          .on_change = cx.listener([](Gallery& self, const std::string& value, Window&,
+                                                      Context<Gallery>& context) {
+                            self.effort_ = value;
+                            context.notify();
+                          })},
                          window));
   Box anchor;
   anchor.child(dropdown_chip("chip-project", "website", menu_open_, cx)
@@ -141,8 +140,8 @@ Element Gallery::controls(Window& window, Context<Gallery>& cx) {
 }
 
 Element Gallery::texts(App& app) const {
-  const Theme& theme = app.global<Theme>();
-  Element out = card("Texts", theme);
+  const Theme& theme = theme_of(app);
+  Element out = card("Texts", app);
   out.font_size(13.5F).line_height(22);
   out.child(Box().font_size(26).line_height(32).font_weight(700).child("Files stay safe"));
   out.child(
@@ -191,8 +190,8 @@ Element Gallery::texts(App& app) const {
 }
 
 Element Gallery::pictures(App& app) const {
-  const Theme& theme = app.global<Theme>();
-  Element out = card("Pictures and paths", theme);
+  const Theme& theme = theme_of(app);
+  Element out = card("Pictures and paths", app);
   out.child(Box()
                 .row()
                 .gap(10)
@@ -223,8 +222,8 @@ Element Gallery::pictures(App& app) const {
 }
 
 Element Gallery::rows(App& app) const {
-  const Theme& theme = app.global<Theme>();
-  Element out = card("Ten thousand rows", theme).fill_rest();
+  const Theme& theme = theme_of(app);
+  Element out = card("Ten thousand rows", app).fill_rest();
   out.child(
       RowList("rows", 10000, [theme](std::size_t first, std::size_t count, Window&) {
         std::vector<Element> out_rows;
@@ -238,7 +237,7 @@ Element Gallery::rows(App& app) const {
                   .align(Align::center)
                   .corner_radius(8)
                   .font_size(13)
-                  .hover_style({.fill = Fill{theme.overlay_1, theme.overlay_1}})
+                  .hover_style({.fill = theme.overlay_1})
                   .child(icon("file", 14, theme.text_5))
                   .child(Box().fill_rest().one_line().child("src/module_" + std::to_string(i) + "/file.cpp"))
                   .child(
@@ -250,10 +249,10 @@ Element Gallery::rows(App& app) const {
 }
 
 Element Gallery::render(Window& window, Context<Gallery>& cx) {
-  const Theme& theme = window.app().global<Theme>();
+  const Theme& theme = theme_of(cx);
   Box page;
   page.row().full_size().fill(theme.bg).color(theme.text);
-  page.child(sidebar(window, cx));
+  page.child(sidebar(cx));
   const auto column = [] { return Box().fill_rest().gap(16); };
   Box content("content");
   content.row().fill_rest().gap(16).padding(16);

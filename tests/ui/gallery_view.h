@@ -6,6 +6,9 @@
 
 namespace tarv::ui {
 
+// A titled group of what a page shows.
+Element card(const char* title, const App& app);
+
 class Gallery {
  public:
   static Entity<Gallery> create(App& app);
@@ -14,7 +17,7 @@ class Gallery {
   Entity<TextInput> line, notes, secret;
 
  private:
-  Element sidebar(Window& window, Context<Gallery>& cx);
+  Element sidebar(Context<Gallery>& cx);
   Element controls(Window& window, Context<Gallery>& cx);
   Element texts(App& app) const;
   Element pictures(App& app) const;

@@ -7,6 +7,7 @@
 #include "src/ui/qt/qt.h"
 #include "src/ui/sprite.h"
 #include "src/ui/widgets.h"
+#include "tests/ui/gallery_view.h"
 
 namespace tarv::ui {
 
@@ -14,10 +15,9 @@ namespace {
 
 void paint_hills(Painter& painter, Size size, float hue) {
   const Color top{hue, 0.6F, 0.3F, 1}, bottom{hue + 0.08F, 0.8F, 0.72F, 1};
-  painter.quad({0, 0, size.width, size.height}, Fill{top, bottom, 0, 1, true}, {});
+  painter.quad({0, 0, size.width, size.height}, gradient_down(top, bottom));
   const float sun = size.height * 0.2F;
-  painter.quad({size.width * 0.62F, size.height * 0.3F, sun, sun}, Fill{rgb(0xFFF1C9), rgb(0xFFF1C9)},
-               {{sun, sun, sun, sun}});
+  painter.quad({size.width * 0.62F, size.height * 0.3F, sun, sun}, rgb(0xFFF1C9), {{sun, sun, sun, sun}});
   for (int hill = 0; hill < 3; hill++) {
     std::vector<Point> line{{size.width, size.height}, {0, size.height}};
     for (int i = 0; i <= 100; i++) {
@@ -27,14 +27,6 @@ void paint_hills(Painter& painter, Size size, float hue) {
     }
     painter.path({line}, {hue, 0.45F, 0.24F - 0.07F * static_cast<float>(hill), 1});
   }
-}
-
-Element card(const char* title, const App& app) {
-  const Theme& theme = app.global<Theme>();
-  Box out;
-  out.padding(16).gap(12).corner_radius(16).fill(theme.surface_1).border(1, theme.overlay_1);
-  out.child(Box().font_size(12).font_weight(600).color(theme.text_4).child(title));
-  return out;
 }
 
 Element labelled(Element shown, const char* label, const App& app) {
@@ -114,26 +106,22 @@ Entity<PicturesView> PicturesView::create(App& app, std::string folder) {
 
 Element PicturesView::photos(const std::string& folder, const App& app) {
   Element out = card("500 photos", app).fill_rest();
-  out.child(RowList("photos", 500,
-                    [folder, theme = app.global<Theme>()](std::size_t first, std::size_t count, Window&) {
-                      std::vector<Element> rows;
-                      for (std::size_t i = first; i < first + count; i++) {
-                        const std::string name = "photo" + std::to_string(i % 20) + ".jpg";
-                        rows.push_back(Box(Id("photo", i))
-                                           .row()
-                                           .height(78)
-                                           .gap(12)
-                                           .align(Align::center)
-                                           .child(Image(folder + "/" + name, Fit::cover)
-                                                      .width(96)
-                                                      .height(66)
-                                                      .fixed()
-                                                      .corner_radius(8))
-                                           .child(Box().fill_rest().one_line().font_size(13).child(name)));
-                      }
-                      return rows;
-                    })
-                .fill_rest());
+  out.child(
+      RowList("photos", 500, [folder, theme = theme_of(app)](std::size_t first, std::size_t count, Window&) {
+        std::vector<Element> rows;
+        for (std::size_t i = first; i < first + count; i++) {
+          const std::string name = "photo" + std::to_string(i % 20) + ".jpg";
+          rows.push_back(
+              Box(Id("photo", i))
+                  .row()
+                  .height(78)
+                  .gap(12)
+                  .align(Align::center)
+                  .child(Image(folder + "/" + name, Fit::cover).width(96).height(66).fixed().corner_radius(8))
+                  .child(Box().fill_rest().one_line().font_size(13).child(name)));
+        }
+        return rows;
+      }).fill_rest());
   return out;
 }
 
@@ -161,7 +149,7 @@ Element PicturesView::files(const App& app) const {
 }
 
 Element PicturesView::drawings(const App& app) const {
-  const Theme& theme = app.global<Theme>();
+  const Theme& theme = theme_of(app);
   Element out = card("SVG files", app);
   Box row;
   row.row().gap(12);
@@ -201,7 +189,7 @@ Element PicturesView::characters(Window& window) {
 }
 
 Element PicturesView::icons(const App& app) const {
-  const Theme& theme = app.global<Theme>();
+  const Theme& theme = theme_of(app);
   Element out = card("Icons", app).fill_rest();
   Box all;
   all.row().wrap().gap(8);
@@ -210,7 +198,7 @@ Element PicturesView::icons(const App& app) const {
 }
 
 Element PicturesView::render(Window& window, Context<PicturesView>& cx) {
-  const Theme& theme = window.app().global<Theme>();
+  const Theme& theme = theme_of(cx);
   Box page;
   page.row().full_size().fill(theme.bg).color(theme.text).gap(16).padding(16);
   page.child(Box().fill_rest().child(photos(folder_, cx)));

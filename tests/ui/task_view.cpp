@@ -123,7 +123,7 @@ Entity<TaskView> TaskView::create(App& app) {
 }
 
 Element TaskView::sidebar(const App& app) const {
-  const Theme& theme = app.global<Theme>();
+  const Theme& theme = theme_of(app);
   Box out;
   out.width(248).fixed().fill(theme.sidebar).padding(10).gap(1);
   out.child(window_drag_region("sidebar-title")
@@ -142,7 +142,7 @@ Element TaskView::sidebar(const App& app) const {
         .corner_radius(9)
         .font_size(13)
         .color(theme.text_2)
-        .hover_style({.fill = Fill{theme.overlay_1, theme.overlay_1}})
+        .hover_style({.fill = theme.overlay_1})
         .child(icon(icon_name, 16, theme.text_4))
         .child(Box().fill_rest().one_line().child(label))
         .child(Text(keys).font_size(11).color(theme.text_4));
@@ -157,7 +157,7 @@ Element TaskView::sidebar(const App& app) const {
 }
 
 Element TaskView::composer(const App& app) const {
-  const Theme& theme = app.global<Theme>();
+  const Theme& theme = theme_of(app);
   Element send = Box("send")
                      .size(30)
                      .fixed()
@@ -187,8 +187,8 @@ Element TaskView::composer(const App& app) const {
                  .child(send));
 }
 
-Element TaskView::render(Window& window, Context<TaskView>& cx) {
-  const Theme theme = window.app().global<Theme>();
+Element TaskView::render(Window&, Context<TaskView>& cx) {
+  const Theme theme = theme_of(cx);
   Element list = BlockList("transcript", blocks_, [theme](std::size_t i, Window&) {
     return Box()
         .padding({i == 0 ? 24.0F : 9.0F, 24, 9, 24})

@@ -15,7 +15,7 @@ TEST(Paint, DamageIsAllThatDiffers) {
   std::mt19937 random(5);
   const auto page = [&](Window& window) {
     Box root("root");
-    root.fill(window.app().global<Theme>().bg).padding(7.3F).gap(2.5F);
+    root.fill(theme_of(window.app()).bg).padding(7.3F).gap(2.5F);
     for (std::size_t i = 0; i < 12; i++) {
       Box row(Id("row", i));
       row.row().gap(5).padding(3).corner_radius(6).margin_left(static_cast<float>(random() % 8 == 0) * 1.7F);

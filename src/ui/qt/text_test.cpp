@@ -76,7 +76,7 @@ TEST_F(QtTextTest, ASceneIsPaintedWhereItIsDamaged) {
   scene.clear({40, 30});
   Painter painter(scene);
   painter.quad({0, 0, 40, 30}, rgb(0x102030));
-  painter.quad({10, 10, 20, 10}, Fill{rgb(0xFFFFFF), rgb(0xFFFFFF)}, {.radius = {5, 5, 5, 5}});
+  painter.quad({10, 10, 20, 10}, rgb(0xFFFFFF), {.radius = {5, 5, 5, 5}});
   painter.text(system->shape_line("🚀", font), {0, 0}, 20, rgb(0));
   Surface surface(*system, "");
   surface.resize({40, 30}, 1);
