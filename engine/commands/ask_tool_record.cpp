@@ -173,7 +173,7 @@ std::string callTarget(std::span<const ToolDef> tools, const ToolCall& call, std
     target = tools::callTitle(tool->summaryField, *arguments).value_or("");
     if (tool->summaryField == SummaryField::path) target = toolPaths::displayPath(workspace, target);
   }
-  return text::truncateWithEllipsis(redact::redactSecrets(target), longestTarget);
+  return redact::shortened(target, longestTarget);
 }
 
 std::optional<std::string> argumentsPreview(const ToolCall& call) {

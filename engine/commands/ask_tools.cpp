@@ -143,7 +143,7 @@ std::optional<std::string> AskTools::State::sessionTitle(const ToolCall& call) c
   if (!id) return std::nullopt;
   const std::string command = shellSessions.commandOf(*id).value_or("");
   if (command.empty()) return "session " + text::truncateWithEllipsis(*id, 112);
-  return text::truncateWithEllipsis(tools::normalizeWorkingDirPrefix(command, settings.workspace), 120);
+  return redact::shortened(tools::normalizeWorkingDirPrefix(command, settings.workspace), 120);
 }
 
 Result<ToolRunResult> AskTools::State::execute(const ToolCall& call, const ToolPermit& permit) {

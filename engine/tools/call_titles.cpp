@@ -55,7 +55,7 @@ std::string startedCommand(std::span<const ToolDef> tools, const ToolCall& call,
                            std::string_view workspace) {
   const std::string* command = json::stringMember(arguments, "command");
   if (!command || !callStartsCommand(tools, call.name, arguments)) return {};
-  return text::truncateWithEllipsis(normalizeWorkingDirPrefix(*command, workspace), longestLabel);
+  return redact::shortened(normalizeWorkingDirPrefix(*command, workspace), longestLabel);
 }
 
 }  // namespace
@@ -187,7 +187,7 @@ std::string callLabel(std::span<const ToolDef> tools, const ToolCall& call, std:
     if (tool->summaryField == SummaryField::path || tool->summaryField == SummaryField::url)
       label = callTitle(tool->summaryField, *arguments).value_or("");
   }
-  return text::truncateWithEllipsis(label, longestLabel);
+  return redact::shortened(label, longestLabel);
 }
 
 std::optional<std::string> monitorCommand(const json::Value& arguments) {

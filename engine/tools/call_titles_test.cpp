@@ -15,8 +15,11 @@ json::Value parsed(std::string_view text) {
 TEST(CallTitles, SayWhatIsDoneToWhat) {
   static const ToolDef table[] = {toolRows::readFile, toolRows::editFile, toolRows::folderTree,
                                   toolRows::shell()};
+  const std::string longCommand = R"({"action":"run","command":": )" + std::string(90, 'x') +
+                                  R"( ghp_aB3dE5gH7jK9mN1pQ3sT5vW7yZ9bC1dE3fG5 | cat -n"})";
   struct Case {
-    std::string_view name, arguments, title;
+    std::string_view name, arguments;
+    std::string title;
   };
   const Case cases[] = {
       {"read_file", R"({"path":"src/a.cpp"})", "Reading src/a.cpp"},
@@ -25,6 +28,7 @@ TEST(CallTitles, SayWhatIsDoneToWhat) {
       {"folder_tree", "{}", "Mapping workspace"},
       {"shell", R"({"action":"run","command":"cat > /w/a <<X\nhi\nX"})", "Running cat > ./a <<X hi X"},
       {"shell", R"({"action":"run"})", "Running shell request"},
+      {"shell", longCommand, "Running : " + std::string(90, 'x') + " [redacted] | cat -n"},
       {"read_file", "{", "Trying read_file with arguments tarv can't read"},
       {"paint", "{}", "Trying a tool tarv doesn't have: paint"},
       {"exa_search", R"({"query":"cats","allowed_domains":["a","b","c","d"]})",

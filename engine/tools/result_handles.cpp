@@ -2,8 +2,8 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/display_text.h"
 #include "engine/base/number.h"
+#include "engine/base/secrets/redact.h"
 #include "engine/base/text.h"
 #include "engine/shell/replay_text.h"
 
@@ -50,7 +50,7 @@ std::string readTitle(const json::Value& arguments, std::string_view source) {
   }
   if (!query || query->empty()) return source.empty() ? "" : fmt::format("more output from {}", source);
   if (source.empty()) source = handle->kind == Handle::Kind::command ? "command" : "saved";
-  return fmt::format("{} output for \"{}\"", source, text::truncateWithEllipsis(*query, longestQuery));
+  return fmt::format("{} output for \"{}\"", source, redact::shortened(*query, longestQuery));
 }
 
 }  // namespace tarv::resultHandles

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/base/display_text.h"
 #include "engine/base/json.h"
 #include "engine/base/secrets/secret_scanner.h"
 #include "engine/base/secrets/secret_tokens.h"
@@ -106,6 +107,10 @@ std::string redactSecrets(std::string_view text) {
   std::string out(text);
   redactInPlace(out);
   return out;
+}
+
+std::string shortened(std::string_view text, std::size_t maximum) {
+  return text::truncateWithEllipsis(redactSecrets(text), maximum);
 }
 
 namespace {

@@ -13,6 +13,8 @@ namespace tarv::redact {
 std::string redactSecrets(std::string_view text);
 // The same on a text of one's own; without a secret in it nothing is copied.
 void redactInPlace(std::string& text);
+// The same, cut to `maximum` bytes only then: half a secret would not be recognised.
+std::string shortened(std::string_view text, std::size_t maximum);
 
 // A web address with credentials, tokens and secret parameters masked; "[redacted URL]" when it is none.
 std::string allocRedacted(std::string_view url);
