@@ -129,20 +129,19 @@ std::optional<Action> action_named(std::string_view name) {
 
 void install_actions(App& app, std::string website) {
   app.keys().bind(bindings);
-  const auto on = [&](Action action, std::function<void(Window&)> f) {
-    app.on_action(action.name, std::move(f));
-  };
-  on(command::Quit, [](Window& window) { window.app().quit(); });
-  on(command::Minimize, [](Window& window) { window.platform().minimize(); });
-  on(command::Zoom, [](Window& window) { window.platform().zoom(); });
+  app.on_action(command::Quit, [](Window& window) { window.app().quit(); });
+  app.on_action(command::Minimize, [](Window& window) { window.platform().minimize(); });
+  app.on_action(command::Zoom, [](Window& window) { window.platform().zoom(); });
   // Desktops on Linux hide no applications: minimizing comes nearest, and the others are theirs to show.
-  on(command::Hide, [](Window& window) {
+  app.on_action(command::Hide, [](Window& window) {
     for (Window* each : window.app().windows()) each->platform().minimize();
   });
-  on(command::HideOthers, [](Window&) {});
-  on(command::ShowAll, [](Window&) {});
-  on(command::OpenHelp, [website](Window& window) { window.app().platform().open_url(website + "/docs"); });
-  on(command::OpenWebsite, [website](Window& window) { window.app().platform().open_url(website); });
+  app.on_action(command::HideOthers, [](Window&) {});
+  app.on_action(command::ShowAll, [](Window&) {});
+  app.on_action(command::OpenHelp,
+                [website](Window& window) { window.app().platform().open_url(website + "/docs"); });
+  app.on_action(command::OpenWebsite,
+                [website](Window& window) { window.app().platform().open_url(website); });
 }
 
 }  // namespace tarv::ui

@@ -78,8 +78,12 @@ void App::globals_changed() {
   for (Window* window : windows_) window->redraw();
 }
 
-bool App::run_action(const std::string& name, Window& window) {
-  const auto found = actions_.find(name);
+void App::on_action(Action action, std::function<void(Window&)> f) {
+  actions_[action.name] = std::move(f);
+}
+
+bool App::run_action(Action action, Window& window) {
+  const auto found = actions_.find(action.name);
   if (found == actions_.end()) return false;
   found->second(window);
   return true;

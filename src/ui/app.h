@@ -15,16 +15,19 @@ class Platform;
 class TextSystem;
 class Window;
 class KeyMap;
+struct Action;
 template <class T>
 class Context;
 template <class T>
 class WeakEntity;
 
-// A listener; it is called for as long as somebody keeps its subscription.
 struct Listener {
   virtual ~Listener() = default;
 };
-using Subscription = std::shared_ptr<const Listener>;
+// Whoever listens keeps this: without it nothing is heard any more.
+struct [[nodiscard]] Subscription : std::shared_ptr<const Listener> {
+  using shared_ptr::shared_ptr;
+};
 
 template <class... Args>
 struct ListenerOf : Listener {
@@ -118,7 +121,7 @@ class App {
 
   // An entity made by make(context), which knows its own handle already.
   template <class T, class Make>
-  Entity<T> create(Make&& make);
+  [[nodiscard]] Entity<T> create(Make&& make);
 
   template <class T>
   void notify(const Entity<T>& entity) {
@@ -174,10 +177,8 @@ class App {
   double now() const { return executor_.now(); }
 
   // For an action that no element took; the latest handler counts.
-  void on_action(std::string name, std::function<void(Window&)> f) {
-    actions_[std::move(name)] = std::move(f);
-  }
-  bool run_action(const std::string& name, Window& window);
+  void on_action(Action action, std::function<void(Window&)> f);
+  bool run_action(Action action, Window& window);
 
   // Stops every animation of the toolkit.
   bool reduced_motion = false;
@@ -214,7 +215,7 @@ class App {
   std::unordered_map<std::type_index, Listeners<App&>> global_observers_;
   std::uint64_t globals_version_ = 1;
   Listeners<App&> appearance_, quitting_, window_closed_;
-  std::unordered_map<std::string, std::function<void(Window&)>> actions_;
+  std::unordered_map<std::string_view, std::function<void(Window&)>> actions_;  // by name
   bool has_quit_ = false;
   std::vector<Window*> windows_;
   std::vector<std::unique_ptr<Window>> closed_;
@@ -256,14 +257,14 @@ class Context {
   }
   // f(value, event, context) for each event that another entity emits.
   template <class Event, class Other, class F>
-  [[nodiscard]] Subscription subscribe(const Entity<Other>& other, F f) const {
+  Subscription subscribe(const Entity<Other>& other, F f) const {
     return app_.subscribe<Event>(other, [self = self_, f = std::move(f)](const Event& event, App& app) {
       self.update(app, [&](T& value, Context<T>& cx) { f(value, event, cx); });
     });
   }
   // f(value, context) after each change of another entity.
   template <class Other, class F>
-  [[nodiscard]] Subscription observe(const Entity<Other>& other, F f) const {
+  Subscription observe(const Entity<Other>& other, F f) const {
     return app_.observe(other, [self = self_, f = std::move(f)](App& app) { self.update(app, f); });
   }
 

@@ -121,6 +121,24 @@ TEST(Task, WaitsComputesAndIsCancelledWithItsHandle) {
   EXPECT_TRUE(reader.is_done() && waiting.is_done());
 }
 
+TEST(Task, WaitsForCoroutinesThatItCalls) {
+  TestApp test;
+  const auto half = [&app = test.app](int value, double ms) -> Task<int> {
+    if (ms > 0) co_await wait_ms(app, ms);
+    co_return value / 2;
+  };
+  int sum = 0;
+  const auto task = start_task(test.app, [&]() -> Task<> {
+    sum += co_await half(20, 0);
+    sum += co_await half(6, 10);
+  });
+  test.advance(1);
+  EXPECT_EQ(sum, 10);
+  test.advance(20);
+  EXPECT_EQ(sum, 13);
+  EXPECT_TRUE(task.is_done());
+}
+
 TEST(Executor, BackgroundWorkRunsBesideTheMainThread) {
   std::atomic<int> woken = 0;
   Executor executor([] { return 0.0; }, [&] { woken++; });

@@ -14,8 +14,8 @@ class Executor {
   Executor(const Executor&) = delete;
 
   double now() const { return now_(); }
-  void post(Work work);  // from any thread
-  void after(double ms, Work work);
+  void post(Work work);              // runs it on the main thread; from any thread
+  void after(double ms, Work work);  // the same later; from the main thread only
   void in_background(Work work);
 
   // Runs what is due; true when there was anything.

@@ -29,8 +29,8 @@ enum class Background : std::uint8_t { opaque, transparent, blurred };
 
 struct WindowOptions {
   std::string title;
-  Rect bounds{0, 0, 1280, 820};
-  bool centered = true;
+  Size size{1280, 820};
+  std::optional<Point> position;  // on the screen; none: in its middle
   Size min_size;
   WindowKind kind = WindowKind::normal;
   Background background = Background::opaque;

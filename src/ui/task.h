@@ -24,7 +24,7 @@ class TaskRun : public std::enable_shared_from_this<TaskRun> {
   std::coroutine_handle<> frame_;
   std::any code_;                     // the function object that holds the coroutine's captures
   std::shared_ptr<TaskRun> waiting_;  // resumed at the end
-  bool running_ = false, cancelled_ = false, finished_ = false;
+  bool started_ = false, running_ = false, cancelled_ = false, finished_ = false;
 };
 
 template <class T>
@@ -74,13 +74,18 @@ class [[nodiscard]] Task {
   void detach() { run_ = nullptr; }
   bool is_done() const { return !run_ || run_->finished_; }
 
-  // Another task can wait for this one.
+  // Another task can wait for this one. A coroutine that was only called, not started, starts then.
   auto operator co_await() {
     struct Await {
       std::shared_ptr<TaskRun> run;
       decltype(TaskResult<T>::result) result;
       bool await_ready() const { return !run || run->finished_; }
-      void await_suspend(std::coroutine_handle<>) const { run->waiting_ = TaskRun::current(); }
+      bool await_suspend(std::coroutine_handle<>) const {
+        if (!std::exchange(run->started_, true)) run->resume();
+        if (run->finished_) return false;
+        run->waiting_ = TaskRun::current();
+        return true;
+      }
       T await_resume() const {
         if constexpr (!std::is_void_v<T>) return std::move(**result);
       }
@@ -94,6 +99,7 @@ class [[nodiscard]] Task {
     const auto kept = std::make_shared<F>(std::move(code));
     Task task = (*kept)();
     task.run_->code_ = kept;
+    task.run_->started_ = true;
     app.executor().post([run = task.run_] { run->resume(); });
     return task;
   }

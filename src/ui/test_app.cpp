@@ -138,7 +138,8 @@ void TestPlatform::ask_new_path(const std::string&, const std::string&,
 }
 
 std::unique_ptr<PlatformWindow> TestPlatform::open_window(const WindowOptions& options, Window&) {
-  return std::make_unique<TestWindow>(*this, options.bounds);
+  const Point at = options.position.value_or(Point());
+  return std::make_unique<TestWindow>(*this, Rect{at.x, at.y, options.size.width, options.size.height});
 }
 
 TestApp::TestApp(std::unique_ptr<TextSystem> text)
@@ -150,7 +151,7 @@ TestApp::TestApp(std::unique_ptr<TextSystem> text)
 TestApp::~TestApp() = default;
 
 void TestApp::open(View view, float width, float height) {
-  window.reset(new Window(app, WindowOptions{.bounds = {0, 0, width, height}}));
+  window.reset(new Window(app, WindowOptions{.size = {width, height}}));
   window->set_root(std::move(view));
   draw();
 }

@@ -40,9 +40,7 @@ Point showing(Rect item, Point offset, Rect viewport) {
 }  // namespace
 
 Window::Window(App& app, const WindowOptions& options)
-    : app_(app),
-      size_{options.bounds.width, options.bounds.height},
-      platform_(app.platform().open_window(options, *this)) {
+    : app_(app), size_(options.size), platform_(app.platform().open_window(options, *this)) {
   app.add_window(*this);
 }
 

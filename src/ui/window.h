@@ -178,7 +178,7 @@ struct CloseWindow {
 using WindowHandle = std::unique_ptr<Window, CloseWindow>;
 
 template <class T>
-WindowHandle open_window(App& app, const WindowOptions& options, const Entity<T>& root) {
+[[nodiscard]] WindowHandle open_window(App& app, const WindowOptions& options, const Entity<T>& root) {
   WindowHandle window(new Window(app, options));
   window->set_root(root);
   return window;

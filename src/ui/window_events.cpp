@@ -283,7 +283,7 @@ bool Window::dispatch_action(Action action) {
       if (!event.passed_on) return true;
     }
   }
-  return app_.run_action(action.name, *this);
+  return app_.run_action(action, *this);
 }
 
 void Window::dispatch(Action action) {

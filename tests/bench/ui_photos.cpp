@@ -71,7 +71,7 @@ int main(int argc, char** argv) {
   const auto text = make_qt_text();
   App app(platform, *text);
   app.set_global(theme::build_palette(theme::theme_named("dark")));
-  Window window(app, {.bounds = {0, 0, 1440, 900}});
+  Window window(app, {.size = {1440, 900}});
   struct List {
     const std::vector<std::string>& paths;
     Element render(Window&, Context<List>&) const {

@@ -100,7 +100,7 @@ int main(int argc, char** argv) {
   App app(*platform, *text);
   app.set_global(theme::build_palette(theme::theme_named(platform->is_dark() ? "dark" : "light")));
   install_actions(app, "https://tarv.example");
-  Window window(app, {.title = "Gallery", .bounds = {0, 0, width, height}});
+  Window window(app, {.title = "Gallery", .size = {width, height}});
   if (shows_pictures) {
     window.set_root(PicturesView::create(app, samples.path()));
   } else {

@@ -23,10 +23,11 @@ class QtWindow : public PlatformWindow {
  public:
   QtWindow(const WindowOptions& options, Window& window, TextSystem& text, const std::string& assets)
       : view_(std::make_unique<NativeView>(options, window, text, assets)) {
-    QRect place(static_cast<int>(options.bounds.x), static_cast<int>(options.bounds.y),
-                static_cast<int>(options.bounds.width), static_cast<int>(options.bounds.height));
+    const Point position = options.position.value_or(Point());
+    QRect place(static_cast<int>(position.x), static_cast<int>(position.y),
+                static_cast<int>(options.size.width), static_cast<int>(options.size.height));
     const QScreen* screen = QGuiApplication::primaryScreen();
-    if (options.centered && screen) {  // and no larger than the screen
+    if (!options.position && screen) {  // and no larger than the screen
       place.setSize(place.size().boundedTo(screen->availableSize()));
       place.moveCenter(screen->availableGeometry().center());
     }

@@ -22,7 +22,7 @@ class ViewTest : public testing::Test {
     install_actions(app, "https://tarv.example");
     app.set_global(theme::build_palette(theme::theme_named("dark")));
     input = TextInput::create(app, "");
-    window = std::make_unique<ui::Window>(app, WindowOptions{.title = "test", .bounds = {0, 0, 300, 100}});
+    window = std::make_unique<ui::Window>(app, WindowOptions{.title = "test", .size = {300, 100}});
     window->set_root(input);
     window->focus(input.read().focus_handle());
     native = QGuiApplication::topLevelWindows().front();
