@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include <cstdlib>
-#include <fstream>
 #include <vector>
 
 #include "native/file.h"
@@ -37,30 +36,6 @@ std::optional<std::string> accountPath(char* passwd::*field) {
 std::optional<std::string> homeFolder() {
   if (auto home = absoluteVariable("HOME")) return home;
   return accountPath(&passwd::pw_dir);
-}
-
-std::optional<std::string> localDataFolder() {
-  if (auto folder = absoluteVariable("XDG_DATA_HOME")) return folder;
-  auto home = homeFolder();
-  if (!home) return std::nullopt;
-  return paths::join({*home, ".local/share"});
-}
-
-std::optional<std::string> downloadsFolder() {
-  auto home = homeFolder();
-  if (!home) return std::nullopt;
-  // The desktop writes lines like XDG_DOWNLOAD_DIR="$HOME/Downloads".
-  std::ifstream settings(
-      paths::join({absoluteVariable("XDG_CONFIG_HOME").value_or(*home + "/.config"), "user-dirs.dirs"}));
-  constexpr std::string_view start = "XDG_DOWNLOAD_DIR=\"";
-  constexpr std::string_view homeWord = "$HOME";
-  for (std::string line; std::getline(settings, line);) {
-    if (!line.starts_with(start) || !line.ends_with('"')) continue;
-    std::string_view value = std::string_view(line).substr(start.size(), line.size() - start.size() - 1);
-    if (value.starts_with(homeWord)) return paths::join({*home, value.substr(homeWord.size())});
-    if (paths::isAbsolute(value)) return std::string(value);
-  }
-  return paths::join({*home, "Downloads"});
 }
 
 std::string tempFolder() {

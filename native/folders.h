@@ -8,9 +8,6 @@ namespace tarv::native {
 
 // HOME when it is absolute, else the account's home folder.
 std::optional<std::string> homeFolder();
-// XDG_DATA_HOME when it is absolute, else ~/.local/share.
-std::optional<std::string> localDataFolder();
-std::optional<std::string> downloadsFolder();
 // TMPDIR, TMP or TEMP, the first that is absolute, else /tmp.
 std::string tempFolder();
 // SHELL when it is absolute, else the account's login shell; empty when the account has none.

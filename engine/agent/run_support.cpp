@@ -7,18 +7,18 @@ namespace {
 
 constexpr std::chrono::milliseconds cancelCheck{10};
 
+std::string_view runEndName(RunEnd reason) {
+  static constexpr std::string_view names[] = {"ask_finished", "turn_cancelled", "exit_no_wait",
+                                               "grace_expired"};
+  return names[static_cast<std::size_t>(reason)];
+}
+
 }  // namespace
 
 std::future<Result<CredentialResolution>> startCredentialLookup(CredentialRequest request) {
   // Without a free thread the lookup runs when its result is asked for.
   return std::async(std::launch::async | std::launch::deferred,
                     [request = std::move(request)] { return auth::resolveCredential(request); });
-}
-
-std::string_view runEndName(RunEnd reason) {
-  static constexpr std::string_view names[] = {"ask_finished", "turn_cancelled", "exit_no_wait",
-                                               "grace_expired"};
-  return names[static_cast<std::size_t>(reason)];
 }
 
 void traceFinish(RunEnd reason, std::string_view sessionId) {

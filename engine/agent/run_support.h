@@ -21,7 +21,6 @@ std::future<Result<CredentialResolution>> startCredentialLookup(CredentialReques
 
 // Why a run ended, or left its turn alone.
 enum class RunEnd : std::uint8_t { askFinished, turnCancelled, exitNoWait, graceExpired };
-std::string_view runEndName(RunEnd reason);
 void traceFinish(RunEnd reason, std::string_view sessionId);
 
 // One turn on a thread of its own, while the owner serves the terminal or the client.

@@ -74,8 +74,7 @@ class Search {
   std::vector<std::uint32_t> reached_;
 };
 
-}  // namespace
-
+// Without their line feeds, nor a carriage return before one. No empty last line.
 std::vector<std::string_view> splitLines(std::string_view text) {
   std::vector<std::string_view> lines;
   while (!text.empty()) {
@@ -87,6 +86,8 @@ std::vector<std::string_view> splitLines(std::string_view text) {
   }
   return lines;
 }
+
+}  // namespace
 
 std::vector<LineEdit> diffLines(const std::vector<std::string_view>& oldLines,
                                 const std::vector<std::string_view>& newLines) {

@@ -7,9 +7,6 @@
 
 namespace tarv::lineDiff {
 
-// Without their line feeds, nor a carriage return before one. No empty last line.
-std::vector<std::string_view> splitLines(std::string_view text);
-
 enum class LineEditKind : std::uint8_t { equal, remove, insert };
 
 // One step from the old lines to the new. Where a line stands on one side only, the other index is the

@@ -160,10 +160,4 @@ std::string fileErrorText(Error error) {
   return orNameAsWords(ownFileText(error), error);
 }
 
-std::string fileErrorSentence(Error error) {
-  std::string sentence = fileErrorText(error) + '.';
-  if (!sentence.starts_with("tarv ")) sentence[0] = text::toUpper(sentence[0]);
-  return sentence;
-}
-
 }  // namespace tarv

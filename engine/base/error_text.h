@@ -15,7 +15,4 @@ std::string errorNameAsWords(std::string_view name);
 // About a file: "the file was not found", "access was denied".
 std::string fileErrorText(Error error);
 
-// The same as a sentence: "Access was denied."
-std::string fileErrorSentence(Error error);
-
 }  // namespace tarv

@@ -118,8 +118,6 @@ TEST(ErrorText, SaysWhatWentWrong) {
   EXPECT_EQ(errorMessage(Error::InvalidDnsAAAARecord), "invalid dns aaaa record");
   EXPECT_EQ(errorMessage(Error::Utf8OverlongEncoding), "utf8 overlong encoding");
   EXPECT_EQ(fileErrorText(Error::NoSpaceLeft), "no space left");
-  EXPECT_EQ(fileErrorSentence(Error::AccessDenied), "Access was denied.");
-  EXPECT_EQ(fileErrorSentence(Error::OutOfMemory), "tarv ran out of memory.");
 }
 
 TEST(LineDiff, CountsChangedLines) {

@@ -357,9 +357,6 @@ bool isHidden(Command command) {
 
 }  // namespace
 
-std::span<const CommandSpec> catalogue() {
-  return commands;
-}
 const CommandSpec& specOf(Command command) {
   return commands[static_cast<std::size_t>(command)];
 }

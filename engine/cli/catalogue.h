@@ -38,7 +38,6 @@ enum class Command : std::uint8_t {
   slack,
 };
 
-std::span<const CommandSpec> catalogue();
 const CommandSpec& specOf(Command command);
 
 // Whether the top-level help names it.

@@ -133,8 +133,8 @@ constexpr SubcommandSpec completionSubcommands[] = {
 constexpr SubcommandSpec configSubcommands[] = {
     {"list", "List the values set in each settings file (default)", configFlags},
     {"get <key>", "Print the value tarv uses for a setting", configFlags},
-    {"set <key> <value>", "Save a preference in ~/.tarv/settings.json", {}, {}, true},
-    {"unset <key>", "Remove a preference from ~/.tarv/settings.json", {}, {}, true},
+    {"set <key> <value>", "Save a preference in ~/.tarv/settings.json"},
+    {"unset <key>", "Remove a preference from ~/.tarv/settings.json"},
     {"schema", "Print the JSON Schema for ~/.tarv/settings.json", configSchemaFlags},
 };
 

@@ -54,6 +54,59 @@ cli::FlagSet checkedFlags(const CommandSpec& command) {
   return command.flags.empty() ? command.subcommandFlags : command.flags;
 }
 
+// The sentence for errors that settings and session commands answer in JSON; empty for all others.
+std::string_view jsonErrorText(Error error) {
+  switch (error) {
+    case Error::DurablePathUnsafe:
+    case Error::PrivateStatePermissionsUnsupported:
+    case Error::SessionPathUnsafe:
+      return "durable session storage is unsafe or does not support required private permissions";
+    case Error::HomeNotSet:
+      return "HOME is not set to an absolute path";
+    case Error::InvalidSessionFormat:
+      return "record is corrupt; run `tarv doctor sessions` for recovery guidance";
+    case Error::SessionNotFound:
+      return "record not found";
+    case Error::InvalidSessionId:
+      return "invalid session id";
+    case Error::SessionBusy:
+      return "session is busy or the filesystem cannot provide the required lock";
+    case Error::UnsupportedSessionSchema:
+      return "record uses an unsupported session version";
+    case Error::SessionRecoveryBoundaryInvalid:
+      return "no exact trustworthy recovery boundary was found; the source was left unchanged";
+    case Error::SessionRecoveryNotNeeded:
+      return "recovery was refused because the session has a valid commit boundary; resume it normally";
+    case Error::SessionStoreUnavailable:
+      return "durable session store is unavailable";
+    case Error::NoSavedSessions:
+      return "no saved sessions for this workspace";
+    case Error::NoReadableSessions:
+      return "saved sessions are unreadable; run `tarv doctor sessions` for recovery guidance";
+    case Error::NotInTarvSession:
+      return "TARV_SESSION_ID is not set, so this command does not run in an tarv session; use tarv session "
+             "last or tarv session <id>";
+    case Error::InvalidLocalSurfaceArgs:
+    case Error::InvalidSlackArguments:
+    case Error::InvalidSessionForkArgs:
+    case Error::InvalidSessionRecoveryArgs:
+    case Error::InvalidSessionDetailArgs:
+    case Error::InvalidUsageArgs:
+    case Error::InvalidUpgradeArgs:
+    case Error::InvalidConfigArgs:
+    case Error::InvalidThemeArgs:
+    case Error::InvalidResumeArgs:
+    case Error::InvalidSessionMigrationArgs:
+      return "invalid arguments";
+    case Error::UnknownConfigSetting:
+      return "unknown setting";
+    case Error::WorkspaceConfigWrite:
+      return "preferences apply to every workspace, so set and unset don't take --workspace";
+    default:
+      return {};
+  }
+}
+
 }  // namespace
 
 std::optional<std::string> findFlagMistake(const CommandSpec& command, cli::Args args) {
@@ -106,58 +159,6 @@ Result<bool> parseJsonFlagOnly(cli::Args args) {
     if (!arg || (*arg && (*arg)->positional())) return fail(Error::InvalidLocalSurfaceArgs);
     if (!*arg) return json;
     json = true;
-  }
-}
-
-std::string_view jsonErrorText(Error error) {
-  switch (error) {
-    case Error::DurablePathUnsafe:
-    case Error::PrivateStatePermissionsUnsupported:
-    case Error::SessionPathUnsafe:
-      return "durable session storage is unsafe or does not support required private permissions";
-    case Error::HomeNotSet:
-      return "HOME is not set to an absolute path";
-    case Error::InvalidSessionFormat:
-      return "record is corrupt; run `tarv doctor sessions` for recovery guidance";
-    case Error::SessionNotFound:
-      return "record not found";
-    case Error::InvalidSessionId:
-      return "invalid session id";
-    case Error::SessionBusy:
-      return "session is busy or the filesystem cannot provide the required lock";
-    case Error::UnsupportedSessionSchema:
-      return "record uses an unsupported session version";
-    case Error::SessionRecoveryBoundaryInvalid:
-      return "no exact trustworthy recovery boundary was found; the source was left unchanged";
-    case Error::SessionRecoveryNotNeeded:
-      return "recovery was refused because the session has a valid commit boundary; resume it normally";
-    case Error::SessionStoreUnavailable:
-      return "durable session store is unavailable";
-    case Error::NoSavedSessions:
-      return "no saved sessions for this workspace";
-    case Error::NoReadableSessions:
-      return "saved sessions are unreadable; run `tarv doctor sessions` for recovery guidance";
-    case Error::NotInTarvSession:
-      return "TARV_SESSION_ID is not set, so this command does not run in an tarv session; use tarv session "
-             "last or tarv session <id>";
-    case Error::InvalidLocalSurfaceArgs:
-    case Error::InvalidSlackArguments:
-    case Error::InvalidSessionForkArgs:
-    case Error::InvalidSessionRecoveryArgs:
-    case Error::InvalidSessionDetailArgs:
-    case Error::InvalidUsageArgs:
-    case Error::InvalidUpgradeArgs:
-    case Error::InvalidConfigArgs:
-    case Error::InvalidThemeArgs:
-    case Error::InvalidResumeArgs:
-    case Error::InvalidSessionMigrationArgs:
-      return "invalid arguments";
-    case Error::UnknownConfigSetting:
-      return "unknown setting";
-    case Error::WorkspaceConfigWrite:
-      return "preferences apply to every workspace, so set and unset don't take --workspace";
-    default:
-      return {};
   }
 }
 

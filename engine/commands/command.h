@@ -17,7 +17,6 @@ struct SubcommandSpec {
   std::string_view description;
   cli::FlagSet flags = {};
   std::span<const SubcommandSpec> children = {};
-  bool settableKey = false;  // its <key> is one that `config set` accepts
 };
 
 struct CommandSpec {
@@ -69,9 +68,6 @@ Result<> writeUsageLine(const CommandCall& call);
 
 // For a command that takes `--json` and nothing else: whether it was given. Error: InvalidLocalSurfaceArgs.
 Result<bool> parseJsonFlagOnly(cli::Args args);
-
-// The sentence for errors that settings and session commands answer in JSON; empty for all others.
-std::string_view jsonErrorText(Error error);
 
 }  // namespace commands
 }  // namespace tarv

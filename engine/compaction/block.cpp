@@ -127,22 +127,7 @@ void renderSaved(std::string& out, const State& state) {
       all, joined(examples, "or"));
 }
 
-}  // namespace
-
-void writeIdRange(std::string& out, char kind, std::uint64_t first, std::uint64_t last) {
-  add(out, "{}{}", kind, first);
-  if (first < last) add(out, "\u2013{}{}", kind, last);
-}
-
-void writeSpeaker(std::string& out, std::string_view label, std::uint64_t number) {
-  out += label;
-  if (number != 0) add(out, " {}", number);
-}
-
-void writeAddedMessage(std::string& out, std::string_view message) {
-  add(out, "User, added while the assistant worked:\n{}\n\n", message);
-}
-
+// One saved turn of the block.
 void renderTurn(std::string& out, const SavedTurn& turn) {
   if (turn.number != 0) add(out, "Turn {}\n", turn.number);
   for (std::size_t i = 0; i < turn.users.size(); ++i) {
@@ -158,6 +143,22 @@ void renderTurn(std::string& out, const SavedTurn& turn) {
     writeSpeaker(out, "Assistant", turn.number);
     add(out, ", final reply:\n{}\n\n", turn.final);
   }
+}
+
+}  // namespace
+
+void writeIdRange(std::string& out, char kind, std::uint64_t first, std::uint64_t last) {
+  add(out, "{}{}", kind, first);
+  if (first < last) add(out, "\u2013{}{}", kind, last);
+}
+
+void writeSpeaker(std::string& out, std::string_view label, std::uint64_t number) {
+  out += label;
+  if (number != 0) add(out, " {}", number);
+}
+
+void writeAddedMessage(std::string& out, std::string_view message) {
+  add(out, "User, added while the assistant worked:\n{}\n\n", message);
 }
 
 std::string renderBlock(const State& state, bool withTurns) {

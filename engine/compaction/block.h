@@ -7,8 +7,6 @@ namespace tarv::compaction {
 
 // Without the turns for who measures them apart.
 std::string renderBlock(const State& state, bool withTurns = true);
-// One saved turn of the block.
-void renderTurn(std::string& out, const SavedTurn& turn);
 
 // A summary with the marker as the block, or what follows the marker when that can't be read; nothing for any
 // other text.

@@ -256,15 +256,17 @@ class DefinitionReader {
   ConfiguredProvider out_;
 };
 
-}  // namespace
-
-Result<> providers::validateProviderId(std::string_view id) {
-  TRY(checkCustomName(id));
+// A connection's name: a letter, then letters, digits, "_" and "-", at most 64; not gateway, codex or grok.
+// Errors: LimitExceeded, InvalidProviderId, ReservedProviderId.
+Result<> validateProviderId(std::string_view id) {
+  TRY(providers::checkCustomName(id));
   for (const std::string_view own : {"gateway", "codex", "grok"}) {
     if (text::equalsIgnoreCase(id, own)) return fail(Error::ReservedProviderId);
   }
   return {};
 }
+
+}  // namespace
 
 bool providers::isReservedHeaderName(std::string_view name) {
   constexpr std::string_view reserved[] = {"host",           "authorization", "content-type",

@@ -23,10 +23,6 @@ struct ModSource {
 
 namespace providers {
 
-// A connection's name: a letter, then letters, digits, "_" and "-", at most 64; not gateway, codex or grok.
-// Errors: LimitExceeded, InvalidProviderId, ReservedProviderId.
-Result<> validateProviderId(std::string_view id);
-
 // Headers that the HTTP client sets itself, in any case.
 bool isReservedHeaderName(std::string_view name);
 

@@ -83,6 +83,19 @@ bool isHeld(DenialReason reason) {
   return reason >= DenialReason::reviewCaution && reason <= DenialReason::reviewUnavailable;
 }
 
+// "Permission denied by user"
+std::string_view denialMessage(std::string_view toolName, DenialReason reason) {
+  const bool search = toolName == "web_search";
+  const bool shell = toolName == "run_command" || toolName == "terminal" || toolName == "shell";
+  if (reason == DenialReason::policyDenied && search)
+    return "Network or browser access was denied by configured policy";
+  if (reason == DenialReason::permissionRequired && search)
+    return "Network or browser approval is required before this tool can run";
+  if (reason == DenialReason::permissionRequired && shell)
+    return "Shell command approval is required before this tool can run";
+  return textsOf(reason).message;
+}
+
 // The message, made exact where the review says why it could not decide.
 std::string_view messageOf(std::string_view toolName, DenialReason reason,
                            std::optional<ReviewFailure> failure) {
@@ -114,18 +127,6 @@ std::string_view reviewFailureName(ReviewFailure failure) {
 
 std::string_view denialLabel(DenialReason reason) {
   return textsOf(reason).label;
-}
-
-std::string_view denialMessage(std::string_view toolName, DenialReason reason) {
-  const bool search = toolName == "web_search";
-  const bool shell = toolName == "run_command" || toolName == "terminal" || toolName == "shell";
-  if (reason == DenialReason::policyDenied && search)
-    return "Network or browser access was denied by configured policy";
-  if (reason == DenialReason::permissionRequired && search)
-    return "Network or browser approval is required before this tool can run";
-  if (reason == DenialReason::permissionRequired && shell)
-    return "Shell command approval is required before this tool can run";
-  return textsOf(reason).message;
 }
 
 std::string_view denialInstruction(DenialReason reason, std::optional<ReviewFailure> failure) {

@@ -99,8 +99,6 @@ std::string_view reviewFailureName(ReviewFailure failure);  // "transport_timed_
 
 // Under which the user sees a refused call: "Denied", "Safety caution".
 std::string_view denialLabel(DenialReason reason);
-// "Permission denied by user"
-std::string_view denialMessage(std::string_view toolName, DenialReason reason);
 // What the model should do now.
 std::string_view denialInstruction(DenialReason reason, std::optional<ReviewFailure> failure = std::nullopt);
 // Both, with the detail between them; for a parent that refuses its subagent's call.

@@ -105,6 +105,18 @@ Redirect nextState(char c, Redirect state) {
   return c == '-' && state == lessLess ? target : none;
 }
 
+// Whether the "(" at this place belongs to the word that it stands in.
+bool opensWordGroup(std::string_view text, std::size_t at) {
+  if (isArrayAssignment(text, at)) return false;
+  const std::size_t previous = before(text, at);
+  if (previous != text.npos && std::string_view("!*+?@").find(text[previous]) != std::string_view::npos &&
+      !isEscaped(text, previous))
+    return true;
+  std::size_t next = skipJoints(text, at + 1);
+  while (next < text.size() && isBlank(text[next])) next = skipJoints(text, next + 1);
+  return next < text.size() && text[next] != ')';
+}
+
 Position scanPlainWord(std::string_view text, std::size_t start, ScanMode mode, int depth) {
   using enum Redirect;
   const bool argument = mode == ScanMode::argumentWord;
@@ -181,17 +193,6 @@ Position scanSubstitution(std::string_view text, std::size_t start, int depth) {
 }
 
 }  // namespace
-
-bool opensWordGroup(std::string_view text, std::size_t at) {
-  if (isArrayAssignment(text, at)) return false;
-  const std::size_t previous = before(text, at);
-  if (previous != text.npos && std::string_view("!*+?@").find(text[previous]) != std::string_view::npos &&
-      !isEscaped(text, previous))
-    return true;
-  std::size_t next = skipJoints(text, at + 1);
-  while (next < text.size() && isBlank(text[next])) next = skipJoints(text, next + 1);
-  return next < text.size() && text[next] != ')';
-}
 
 Position skipUnit(std::string_view text, std::size_t at, ScanMode mode, int depth) {
   const bool quoted = mode == ScanMode::doubleQuoted;

@@ -27,8 +27,6 @@ std::optional<std::size_t> scanWord(std::string_view text, std::size_t start, Sc
 // The same for one character, or one quoted or expanded piece.
 std::optional<std::size_t> skipUnit(std::string_view text, std::size_t at, ScanMode mode, int depth = 0);
 
-// Whether the "(" at this place belongs to the word that it stands in.
-bool opensWordGroup(std::string_view text, std::size_t at);
 bool hasHereDocument(std::string_view text);
 
 struct ShellWord {

@@ -94,13 +94,14 @@ class Tokenizer {
   char quote_ = 0;
 };
 
-}  // namespace
-
+// EmbeddedNul, InvalidUtf8
 Result<> checkCommandText(std::string_view text) {
   if (text.find('\0') != text.npos) return fail(Error::EmbeddedNul);
   if (!utf8::isValid(text)) return fail(Error::InvalidUtf8);
   return {};
 }
+
+}  // namespace
 
 Result<std::vector<ShellToken>> tokenize(std::string_view text) {
   TRY(checkCommandText(text));

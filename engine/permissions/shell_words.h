@@ -25,8 +25,6 @@ struct ShellToken {
 // UnbalancedQuote.
 Result<std::vector<ShellToken>> tokenize(std::string_view text);
 
-Result<> checkCommandText(std::string_view text);  // EmbeddedNul, InvalidUtf8
-
 enum class RedirectionKind : std::uint8_t { input, output, readWrite, hereOrDuplicate };
 std::optional<RedirectionKind> redirectionKind(std::string_view text);
 

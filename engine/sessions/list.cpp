@@ -55,25 +55,7 @@ ListedSession listed(const IndexedSession& entry) {
   return row;
 }
 
-}  // namespace
-
-std::string writeListCursor(const ListCursor& cursor) {
-  return fmt::format("v1:{}:{}", cursor.updatedMs, cursor.id);
-}
-
-Result<ListCursor> parseListCursor(std::string_view text) {
-  std::string_view rest = text;
-  std::string_view version = text::next(rest, ':');
-  std::string_view time = text::next(rest, ':');
-  ListCursor cursor{.id = std::string(rest)};
-  auto [end, error] = std::from_chars(time.data(), time.data() + time.size(), cursor.updatedMs);
-  bool named =
-      text::isName(rest, 255, "_-.") && rest != "." && rest != ".." && !text::equalsIgnoreCase(rest, "v2");
-  if (version != "v1" || error != std::errc{} || !named || writeListCursor(cursor) != text)
-    return fail(Error::InvalidListCursor);
-  return cursor;
-}
-
+// What the index holds of a session, read from its log. NotFound, Corrupt, file errors.
 Result<IndexedSession> summarizeSession(const fs::Folder& root, const std::string& id) {
   if (!isSessionId(id)) return fail(Error::NotFound);
   fs::Folder folder = TRY(named(fs::open(root, id, asFolder), lookupFailure));
@@ -94,6 +76,25 @@ Result<IndexedSession> summarizeSession(const fs::Folder& root, const std::strin
                        .child = loaded.created.child,
                        .host = loaded.created.host};
   return entry;
+}
+
+}  // namespace
+
+std::string writeListCursor(const ListCursor& cursor) {
+  return fmt::format("v1:{}:{}", cursor.updatedMs, cursor.id);
+}
+
+Result<ListCursor> parseListCursor(std::string_view text) {
+  std::string_view rest = text;
+  std::string_view version = text::next(rest, ':');
+  std::string_view time = text::next(rest, ':');
+  ListCursor cursor{.id = std::string(rest)};
+  auto [end, error] = std::from_chars(time.data(), time.data() + time.size(), cursor.updatedMs);
+  bool named =
+      text::isName(rest, 255, "_-.") && rest != "." && rest != ".." && !text::equalsIgnoreCase(rest, "v2");
+  if (version != "v1" || error != std::errc{} || !named || writeListCursor(cursor) != text)
+    return fail(Error::InvalidListCursor);
+  return cursor;
 }
 
 Result<SessionIndex> currentIndex(SessionStore& store) {

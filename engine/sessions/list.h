@@ -43,7 +43,4 @@ Result<SessionPage> listSessions(SessionStore& store, const ListQuery& query);
 // is gone are struck off. What can be written of that is written.
 Result<SessionIndex> currentIndex(SessionStore& store);
 
-// What the index holds of a session, read from its log. NotFound, Corrupt, file errors.
-Result<IndexedSession> summarizeSession(const fs::Folder& root, const std::string& id);
-
 }  // namespace tarv::sessions

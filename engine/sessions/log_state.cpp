@@ -40,7 +40,7 @@ struct Apply {
     state.lastTurn = std::max(state.lastTurn, r.turn);
   }
   void operator()(const Item& r) {
-    if (state.openTurn && isContinuationItem(r.type)) state.continues = true;
+    if (state.openTurn && r.type == "turn_continued") state.continues = true;
   }
   void operator()(const Compacted&) {
     state.lastCompactionSeq = at.seq;
@@ -147,9 +147,6 @@ Result<> readOpenInputs(std::string_view text, SessionLogState& state) {
 
 bool isActivityItem(std::string_view type) {
   return type == "user" || type == "assistant" || type == "steering";
-}
-bool isContinuationItem(std::string_view type) {
-  return type == "turn_continued";
 }
 
 void SessionLogState::apply(const LogRecord& record, LogPosition at, std::uint64_t forkSeq) {

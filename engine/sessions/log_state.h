@@ -75,9 +75,8 @@ struct SessionLogState {
   void forgetInputs();
 };
 
-// Items that count as the session being used, and items that mark a turn as going on with an earlier one.
+// Items that count as the session being used.
 bool isActivityItem(std::string_view type);
-bool isContinuationItem(std::string_view type);
 
 std::string writeLogState(const SessionLogState& state);
 

@@ -50,6 +50,17 @@ std::string cutToWidth(std::string_view text, std::size_t columns) {
   return std::string(text::prefixOfWidth(text, columns - 3)) + "...";
 }
 
+// Whether the call starts a command, by its arguments alone.
+bool callStartsCommand(std::span<const ToolDef> tools, std::string_view name, const json::Value& arguments) {
+  if (name == "run_command") return true;
+  const ToolDef* tool = ToolDef::find(tools, name);
+  if (!tool) return false;
+  if (tool->kind == ToolKind::plainCommand) return true;
+  const std::string* action = json::stringMember(arguments, "action");
+  if (tool->commandAction.empty() || !action || *action != tool->commandAction) return false;
+  return name != "monitor" || monitorCommand(arguments);
+}
+
 // As it is shown; empty for a call that starts none.
 std::string startedCommand(std::span<const ToolDef> tools, const ToolCall& call, const json::Value& arguments,
                            std::string_view workspace) {
@@ -196,16 +207,6 @@ std::optional<std::string> monitorCommand(const json::Value& arguments) {
   const std::string_view trimmed = text::trim(*command);
   if (trimmed.empty() || text::equalsIgnoreCase(trimmed, "null")) return std::nullopt;
   return *command;
-}
-
-bool callStartsCommand(std::span<const ToolDef> tools, std::string_view name, const json::Value& arguments) {
-  if (name == "run_command") return true;
-  const ToolDef* tool = ToolDef::find(tools, name);
-  if (!tool) return false;
-  if (tool->kind == ToolKind::plainCommand) return true;
-  const std::string* action = json::stringMember(arguments, "action");
-  if (tool->commandAction.empty() || !action || *action != tool->commandAction) return false;
-  return name != "monitor" || monitorCommand(arguments);
 }
 
 std::string_view activityKindForTool(std::string_view name) {

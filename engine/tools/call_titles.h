@@ -37,8 +37,6 @@ std::string normalizeWorkingDirPrefix(std::string_view command, std::string_view
 // What a past call was about, to name its result by: "npm test", "src/main.cpp". May be empty.
 std::string callLabel(std::span<const ToolDef> tools, const ToolCall& call, std::string_view workspace);
 
-// Whether the call starts a command, by its arguments alone.
-bool callStartsCommand(std::span<const ToolDef> tools, std::string_view name, const json::Value& arguments);
 // The command of a monitor; nothing for a reminder. The word "null" counts as absent.
 std::optional<std::string> monitorCommand(const json::Value& arguments);
 

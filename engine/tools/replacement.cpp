@@ -52,6 +52,32 @@ struct Match {
   std::size_t count = 0;
 };
 
+// What the model is told when the old text was found `count` times: not at all, or more than once.
+std::string matchFailureText(std::string_view content, std::string_view oldText, std::size_t count,
+                             bool quoteFile) {
+  if (count == 0) {
+    const auto closest = quoteFile ? closestLines(content, oldText) : std::nullopt;
+    if (!closest) {
+      return "edit_file failed: old_string not found in file. Re-read the file to see its current contents; "
+             "if the "
+             "change is already applied, do not retry this edit.";
+    }
+    const bool one = closest->first == closest->last;
+    return fmt::format(
+        "edit_file failed: old_string not found in file; the closest match is {}.\n{} currently "
+        "read{}:\n{}\nIf the "
+        "change is already applied, do not retry this edit.",
+        one ? fmt::format("line {}", closest->first)
+            : fmt::format("lines {}-{}", closest->first, closest->last),
+        one ? "It" : "They", one ? "s" : "", closest->text);
+  }
+  if (!quoteFile) {
+    return fmt::format(
+        "edit_file failed: old_string is not unique (found {} occurrences), provide more context", count);
+  }
+  return notUniqueText(content, oldText, count);
+}
+
 }  // namespace
 
 std::string withLineEndsOf(std::string_view file, std::string_view text) {
@@ -105,31 +131,6 @@ std::expected<std::string, std::string> applyReplacement(std::string_view conten
     done = at + match.oldText.size();
   }
   return result.append(content, done);
-}
-
-std::string matchFailureText(std::string_view content, std::string_view oldText, std::size_t count,
-                             bool quoteFile) {
-  if (count == 0) {
-    const auto closest = quoteFile ? closestLines(content, oldText) : std::nullopt;
-    if (!closest) {
-      return "edit_file failed: old_string not found in file. Re-read the file to see its current contents; "
-             "if the "
-             "change is already applied, do not retry this edit.";
-    }
-    const bool one = closest->first == closest->last;
-    return fmt::format(
-        "edit_file failed: old_string not found in file; the closest match is {}.\n{} currently "
-        "read{}:\n{}\nIf the "
-        "change is already applied, do not retry this edit.",
-        one ? fmt::format("line {}", closest->first)
-            : fmt::format("lines {}-{}", closest->first, closest->last),
-        one ? "It" : "They", one ? "s" : "", closest->text);
-  }
-  if (!quoteFile) {
-    return fmt::format(
-        "edit_file failed: old_string is not unique (found {} occurrences), provide more context", count);
-  }
-  return notUniqueText(content, oldText, count);
 }
 
 }  // namespace tarv::editFile

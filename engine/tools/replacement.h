@@ -16,10 +16,6 @@ namespace tarv::editFile {
 std::expected<std::string, std::string> applyReplacement(std::string_view content,
                                                          const EditReplacement& replacement, bool quoteFile);
 
-// What the model is told when the old text was found `count` times: not at all, or more than once.
-std::string matchFailureText(std::string_view content, std::string_view oldText, std::size_t count,
-                             bool quoteFile);
-
 // A text with plain line feeds gets CR LF for a file that has no other line ends.
 std::string withLineEndsOf(std::string_view file, std::string_view text);
 

@@ -12,6 +12,11 @@ namespace {
 
 constexpr std::string_view letters = "TMLP";
 
+// "compacted-T12.txt"
+std::string recordName(const Record& record) {
+  return fmt::format("compacted-{}{}.txt", letters[static_cast<std::size_t>(record.kind)], record.number);
+}
+
 }  // namespace
 
 std::optional<Record> parseRecord(std::string_view id) {
@@ -19,10 +24,6 @@ std::optional<Record> parseRecord(std::string_view id) {
   if (letter == letters.npos) return std::nullopt;
   const auto number = text::parseNumber<std::uint64_t>(id.substr(1)).value_or(0);
   return number == 0 ? std::nullopt : std::optional(Record{static_cast<RecordKind>(letter), number});
-}
-
-std::string recordName(const Record& record) {
-  return fmt::format("compacted-{}{}.txt", letters[static_cast<std::size_t>(record.kind)], record.number);
 }
 
 std::optional<Handle> parse(std::string_view written) {

@@ -17,7 +17,6 @@ struct Record {
   std::uint64_t number = 0;  // from 1
 };
 std::optional<Record> parseRecord(std::string_view id);
-std::string recordName(const Record& record);  // "compacted-T12.txt"
 
 struct Handle {
   enum class Kind : std::uint8_t { result, images, command, record };

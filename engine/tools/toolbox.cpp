@@ -6,8 +6,10 @@
 #include "engine/conversation/tool_arguments.h"
 
 namespace tarv {
+namespace {
 
-std::optional<json::Value> toolbox::objectArgumentValue(const json::Value& value) {
+// An "arguments" member: an object, or the text of one.
+std::optional<json::Value> objectArgumentValue(const json::Value& value) {
   constexpr std::size_t depth = 64;
   if (value.object()) return value;
   if (!value.string()) return std::nullopt;
@@ -15,6 +17,8 @@ std::optional<json::Value> toolbox::objectArgumentValue(const json::Value& value
   if (!parsed || !parsed->object()) return std::nullopt;
   return std::move(*parsed);
 }
+
+}  // namespace
 
 std::optional<toolbox::RunCall> toolbox::parseCall(std::string_view toolName, std::string_view arguments) {
   if (toolName != "toolbox") return std::nullopt;

@@ -25,9 +25,6 @@ std::optional<RunCall> parseCall(std::string_view toolName, std::string_view arg
 // and titles have to judge.
 ToolCall unwrapRunCall(const ToolCall& call);
 
-// An "arguments" member: an object, or the text of one.
-std::optional<json::Value> objectArgumentValue(const json::Value& value);
-
 TwoFormText staleServersMessage(std::string_view name);
 TwoFormText hostToolMessage(std::string_view name);
 TwoFormText notFoundMessage(std::string_view name);

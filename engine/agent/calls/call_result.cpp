@@ -27,8 +27,8 @@ std::string saveImages(ToolResult& result, const Save& save) {
                      result.imageHandle);
 }
 
-}  // namespace
-
+// Cuts an output to `cap` bytes, less for some tools. What is cut is saved before, where `save` can do it,
+// and the model told how to read the rest. `tool` as the model calls it.
 ModelFacingResult prepareModelFacing(std::string_view tool, std::string output, std::size_t cap,
                                      const Save& save) {
   ModelFacingResult result{.originalBytes = output.size()};
@@ -58,6 +58,8 @@ ModelFacingResult prepareModelFacing(std::string_view tool, std::string output, 
   if (!saved) result.storedBytes = result.text.size();
   return result;
 }
+
+}  // namespace
 
 ToolResult finish(const ToolCall& call, CallOutcome& outcome, std::size_t cap, const Save& save) {
   ToolRunResult& run = outcome.run;

@@ -10,11 +10,6 @@ namespace toolResults {
 
 using Save = std::function<Result<std::string>(std::string_view text)>;
 
-// Cuts an output to `cap` bytes, less for some tools. What is cut is saved before, where `save` can do it,
-// and the model told how to read the rest. `tool` as the model calls it.
-ModelFacingResult prepareModelFacing(std::string_view tool, std::string output, std::size_t cap,
-                                     const Save& save);
-
 // Takes what it needs out of the outcome.
 ToolResult finish(const ToolCall& call, CallOutcome& outcome, std::size_t cap, const Save& save);
 

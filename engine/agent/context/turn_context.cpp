@@ -8,7 +8,6 @@
 #include "engine/base/version.h"
 #include "engine/shell/launch.h"
 #include "native/folders.h"
-#include "native/system_info.h"
 
 namespace tarv::turnContext {
 namespace {
@@ -70,7 +69,7 @@ std::string describe(const TurnContextRequest& request) {
   if (const auto& given = request.supplied) {
     block.line("workspace_root: ", given->workspace);
     block.line("current_directory: ", given->currentFolder);
-    block.line("operating_system: ", native::osName);
+    block.line("operating_system: ", "linux");
     block.line("shell_path: ", "just-bash");
     block.line("date_utc: ", clock::todayUtc());
     block.model(request.model);
@@ -84,7 +83,7 @@ std::string describe(const TurnContextRequest& request) {
   constexpr const char* unavailable = "(unavailable)";
   block.line("workspace_root: ", root.empty() ? unavailable : root);
   block.line("current_directory: ", root.empty() ? paths::realPath(".").value_or(unavailable) : root);
-  block.line("operating_system: ", native::osName);
+  block.line("operating_system: ", "linux");
   block.line("shell_path: ", shellPath());
   block.line("date_utc: ", clock::todayUtc());
   block.model(request.model);
