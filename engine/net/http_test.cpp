@@ -137,6 +137,17 @@ TEST(HttpTest, ReadsACompressedBodyThatNobodyAskedFor) {
   EXPECT_EQ(exchange.readAll(100), "hello");
 }
 
+TEST(HttpTest, ACompressedBodyDoesNotFillTheMemory) {
+  // 128 KiB of it stand for 128 MiB.
+  constexpr std::string_view begin(
+      "\037\213\010\000\000\000\000\000\002\003\354\301\001\001\000\000\000\200\220\376\257\356\010\012", 24);
+  LoopbackServer server(answer("HTTP/1.1 200 OK\r\nContent-Encoding: gzip\r\n\r\n" + std::string(begin) +
+                               std::string(128 << 10, '\0')));
+  Exchange exchange;
+  auto piece = exchange.send(get(server.url())) ? exchange.read() : Result<std::string_view>("");
+  for (; piece && !piece->empty(); piece = exchange.read()) EXPECT_LE(piece->size(), 32u << 20);
+}
+
 TEST(HttpTest, KeepsTheConnectionOfAStreamThatWasNotReadToItsEnd) {
   ScriptedModel model({test::say("one"), test::say("two"), test::say("three")});
   for (int i = 0; i < 3; ++i) {

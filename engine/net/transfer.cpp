@@ -287,7 +287,8 @@ Error Transfer::errorOf(CURLcode code) const {
     case CURLE_BAD_CONTENT_ENCODING:
       return Error::HttpContentEncodingUnsupported;
     case CURLE_WRITE_ERROR:
-      return Error::HttpHeadersOversize;  // the only thing that our callbacks refuse
+      // Our callbacks refuse what is too long.
+      return stage_ == Stage::streaming ? Error::StreamTooLong : Error::HttpHeadersOversize;
     case CURLE_OUT_OF_MEMORY:
       throw std::bad_alloc();
     default:
@@ -300,7 +301,11 @@ std::size_t Transfer::onHeadLine(char* data, std::size_t, std::size_t size, void
 }
 
 std::size_t Transfer::onBody(char* data, std::size_t, std::size_t size, void* self) {
-  static_cast<Transfer*>(self)->incoming_.append(data, size);
+  // What comes at once is little, unless a compressed body is made to burst.
+  constexpr std::size_t mostAtOnce = 32u << 20;
+  std::string& incoming = static_cast<Transfer*>(self)->incoming_;
+  if (incoming.size() + size > mostAtOnce) return 0;
+  incoming.append(data, size);
   return size;
 }
 
