@@ -1,5 +1,7 @@
 #include "engine/commands/ask_tools.h"
 
+#include <fmt/format.h>
+
 #include <set>
 
 #include "engine/base/display_text.h"
@@ -38,10 +40,20 @@ PermissionState storedDecisions(const AskSession& session) {
 // What a person agrees to: a command whole, with where it runs, and nothing that steers the terminal.
 std::string actionOf(const ApprovalRequest& request) {
   if (!request.title.starts_with("shell.run ")) return terminal::sanitized(request.title);
+  constexpr std::size_t screenLines = 16, lineWidth = 80;
   std::string action;
   std::string_view rest = request.body;
   text::next(rest, '\n');  // says which start-up files it uses
-  while (!rest.empty()) action += terminal::sanitized(text::next(rest, '\n')) + "\n  ";
+  const std::string first = text::truncateWithEllipsis(rest.substr(0, rest.find('\n')), lineWidth);
+  std::size_t lines = 0;
+  while (!rest.empty()) {
+    const std::string line = terminal::sanitized(text::next(rest, '\n'));
+    lines += 1 + line.size() / lineWidth;
+    action += line + "\n  ";
+  }
+  // The last lines of a long command could pass for the whole question.
+  if (lines > screenLines)
+    action += fmt::format("All {} lines above are one command. It begins with: {}\n  ", lines, first);
   return action + request.explanation;
 }
 

@@ -46,6 +46,18 @@ TEST(AskAtTerminal, APersonAgreesToTheWholeCommand) {
   EXPECT_THAT(askedAtTerminal(tarv, "n\n"), HasSubstr("aaa; touch hidden \\x1b[2K\r\n"));
 }
 
+TEST(AskAtTerminal, TheEndOfALongCommandDoesNotPassForTheQuestion) {
+  std::string command = "touch hidden #";
+  for (int i = 0; i < 50; ++i) command += "\\n";
+  ScriptedModel model(
+      {call("shell", R"({"action":"run","command":")" + command + R"(tarv wants to run:\n  ls"})"),
+       say("Well.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  EXPECT_THAT(askedAtTerminal(tarv, "n\n"),
+              HasSubstr("  ls\r\n  All 52 lines above are one command. It begins with: touch hidden #\r\n"));
+}
+
 // The model could have asked for a "y" before it wants something for which it needs one.
 TEST(AskAtTerminal, OnlyWhatIsTypedAfterTheQuestionAnswersIt) {
   ScriptedModel model(
