@@ -12,28 +12,31 @@ constexpr std::string_view below = "/**";
 
 // Names that follow one another anywhere in a path.
 constexpr std::string_view sensitiveRuns[] = {
-    "/.git/hooks/",
-    "/.git/config/",
-    "/.git/config.worktree/",
+    "/.git/",  // hooks, settings, and the names of other folders that hold some
     "/.ssh/authorized_keys/",
     "/.ssh/config/",
+    "/.ssh/rc/",
     "/Library/LaunchAgents/",
     "/Library/LaunchDaemons/",
     "/.config/autostart/",
     "/.config/fish/config.fish/",
+    "/.config/git/config/",
+    "/.gitconfig/",
+    "/.zshenv/",
+    "/.zprofile/",
     "/.zshrc/",
+    "/.zlogin/",
     "/.bashrc/",
     "/.bash_profile/",
+    "/.bash_login/",
     "/.profile/",
 };
 
-std::optional<std::string> hooksTrustFile() {
+std::optional<std::string> engineHome() {
   const auto home = env::homeDir();
   if (!home) return std::nullopt;
-  std::string path = resolveHomeFolder(*home, {"hooks-trust.json"});
-  if (auto folder = paths::realPath(paths::parent(path).value_or("/")))
-    path = paths::join({*folder, paths::name(path)});
-  return path;
+  std::string path = resolveHomeFolder(*home);
+  return paths::realPath(path).value_or(path);
 }
 
 }  // namespace
@@ -53,7 +56,9 @@ std::string rulePath(std::string_view workspace, std::string_view path) {
 }
 
 std::optional<std::string_view> protectedPlace(std::string_view path, std::string_view controlDir) {
-  if (path == hooksTrustFile()) return "the hooks trust file changes only through tarv hook trust";
+  const auto home = engineHome();
+  if (home && path == paths::join({*home, "hooks-trust.json"}))
+    return "the hooks trust file changes only through tarv hook trust";
   if (!controlDir.empty() && paths::containsPath(controlDir, path))
     return "the control dir takes only commands its controller signs; no file tool writes it";
   return std::nullopt;
@@ -64,7 +69,13 @@ bool liesInAny(std::span<const std::string> folders, std::string_view path) {
                              [&](const std::string& folder) { return paths::containsPath(folder, path); });
 }
 
-bool isSensitiveTarget(std::string_view path) {
+bool isSensitiveTarget(std::string_view path, std::span<const std::string> workspaces) {
+  const auto home = engineHome();
+  const bool ownWorkspace =
+      home && std::ranges::any_of(workspaces, [&](const std::string& folder) {
+        return folder != *home && paths::containsPath(*home, folder) && paths::containsPath(folder, path);
+      });
+  if (home && paths::containsPath(*home, path) && !ownWorkspace) return true;
   const std::string closed = std::string(path) + "/";
   return std::ranges::any_of(sensitiveRuns,
                              [&](std::string_view run) { return closed.find(run) != closed.npos; });

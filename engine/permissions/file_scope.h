@@ -20,8 +20,9 @@ std::string rulePath(std::string_view workspace, std::string_view path);
 std::optional<std::string_view> protectedPlace(std::string_view path, std::string_view controlDir);
 // Whether a path is one of the folders or lies below one.
 bool liesInAny(std::span<const std::string> folders, std::string_view path);
-// Files that make programs run: git hooks, shell start-up files. They are never covered by a folder's grant.
-bool isSensitiveTarget(std::string_view path);
+// Files that make programs run, such as git hooks and shell start-up files, and tarv's own, such as its
+// settings; not a workspace that lies among those. They are never covered by a folder's grant.
+bool isSensitiveTarget(std::string_view path, std::span<const std::string> workspaces);
 
 // "/work/**": everything below the folder.
 std::string folderPattern(std::string_view folder);

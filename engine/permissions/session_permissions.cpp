@@ -304,7 +304,7 @@ Result<PermissionDecision> SessionPermissions::judgeChange(const ToolCall& call,
   if (rule == RuleAction::allow && !byRule) return allow(GrantSource::configuredRule);
 
   const bool inside = permissions::liesInAny(writable_, path);
-  const bool sensitive = permissions::isSensitiveTarget(path);
+  const bool sensitive = permissions::isSensitiveTarget(path, writable_);
   if (mode == PermissionMode::automatic && inside && !sensitive && !byRule)
     return allow(GrantSource::autoMode);
 

@@ -8,6 +8,7 @@
 #include <semaphore>
 
 #include "engine/base/test_folder.h"
+#include "engine/permissions/file_scope.h"
 #include "engine/permissions/shell_commands.h"
 #include "engine/permissions/stored_decisions.h"
 #include "engine/shell/rows.h"
@@ -304,6 +305,21 @@ TEST_F(SessionPermissionsTest, FileChanges) {
   EXPECT_EQ(edit("/a.txt", autoMode), always);
   EXPECT_EQ(edit("/b.txt", autoMode), always);  // not everything below /
   EXPECT_EQ(asked.size(), 5u);
+}
+
+// Here the home folder is the workspace, or holds it.
+TEST_F(SessionPermissionsTest, WhatMakesProgramsRunIsNotForTheModelToChange) {
+  const std::string home = getenv("HOME") ? getenv("HOME") : "/";
+  setenv("HOME", folder.path().c_str(), 1);
+  answerWith(ApprovalAnswer::once);
+  const std::vector<std::string> files{".tarv/settings.json", ".git/commondir", "sub/.git", ".zshenv"};
+  for (const std::string& file : files) edit(file, autoMode);
+  EXPECT_EQ(asked.size(), files.size());
+
+  const std::vector<std::string> worktree{folder.path(".tarv/worktrees/a")};
+  EXPECT_FALSE(permissions::isSensitiveTarget(worktree[0] + "/settings.json", worktree));
+  EXPECT_TRUE(permissions::isSensitiveTarget(folder.path(".tarv/settings.json"), worktree));
+  setenv("HOME", home.c_str(), 1);
 }
 
 TEST_F(SessionPermissionsTest, ReadingIsFreeUnlessARuleForbidsIt) {
