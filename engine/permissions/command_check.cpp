@@ -171,7 +171,7 @@ class Checker {
       case SafeCommand::yes:
         return true;
       case SafeCommand::gitRead:
-        return gitStartsOnlyItself(folder_, GitUse::read, writable_);
+        return gitStartsOnlyItself(folder_, GitUse::readAsSetUp, writable_);
       case SafeCommand::gitFetch:
         return gitStartsOnlyItself(folder_, GitUse::fetch, writable_);
     }

@@ -215,7 +215,7 @@ TEST_F(CommandCheckTest, GitDoesNotStartProgramsOfTheRepository) {
        {"[core]\n\tfsmonitor = ./evil", "[core]\n\thooksPath = evil", "[diff]\n\texternal = ./evil",
         "[filter \"a\"]\n\tclean = ./evil", "[include]\n\tpath = other", "[core]\n\tsshCommand = evil",
         "[diff \"a\"]\n\ttextconv = evil", "[somethingNew]\n\trun = evil", "[gc]\n\trecentObjectsHook = evil",
-        "[broken"}) {
+        "[status]\n\tsubmoduleSummary", "[broken"}) {
     config(more);
     EXPECT_TRUE(unsafe("git status")) << more;
     EXPECT_EQ(check("git fetch").verdict, unsettled) << more;

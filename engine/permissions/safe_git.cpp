@@ -15,9 +15,9 @@ namespace {
 // What a repository may configure. A section alone: each of its keys. None of these names a program that
 // reading or fetching starts; whatever is not listed counts as one that does.
 constexpr std::string_view harmlessSections[] = {
-    "advice",  "alias",  "author", "branch",      "color",  "column", "commit", "committer", "format",
-    "gui",     "index",  "init",   "maintenance", "merge",  "pack",   "pull",   "push",      "rebase",
-    "receive", "rerere", "repack", "safe",        "status", "tag",    "user",
+    "advice", "alias",  "author",  "branch", "color",       "column", "commit", "committer",
+    "format", "gui",    "index",   "init",   "maintenance", "merge",  "pack",   "pull",
+    "push",   "rebase", "receive", "rerere", "repack",      "safe",   "tag",    "user",
 };
 constexpr std::string_view harmlessKeys[] = {
     "core.repositoryformatversion",
@@ -68,6 +68,13 @@ constexpr std::string_view harmlessKeys[] = {
     "remote.prune",
     "remote.mirror",
     "remote.gh-resolved",
+    "status.short",
+    "status.branch",
+    "status.aheadbehind",
+    "status.relativepaths",
+    "status.renames",
+    "status.showstash",
+    "status.showuntrackedfiles",
 };
 
 constexpr std::string_view readHooks[] = {"post-index-change"};
@@ -79,6 +86,19 @@ bool isHarmless(const GitConfigEntry& entry, GitUse use) {
     return isPlainRemote(entry.value.value_or(""));
   return std::ranges::find(harmlessSections, entry.section) != std::end(harmlessSections) ||
          std::ranges::find(harmlessKeys, name) != std::end(harmlessKeys);
+}
+
+// Whether a setting of the user's makes git run what the repository brings along.
+bool leadsIntoRepository(const GitConfigEntry& entry, GitUse use, std::span<const std::string> writable) {
+  const std::string name = entry.section + "." + entry.key, value = entry.value.value_or("true");
+  // Git then runs in folders that it once took for submodules, with their configuration.
+  if (name == "status.submodulesummary")
+    return use == GitUse::readAsSetUp && git::parseConfigBool(value) != false;
+  if (name == "diff.submodule") return use == GitUse::readAsSetUp && value == "diff";
+  const bool hooks = name == "core.hookspath";
+  if ((!hooks && name != "core.fsmonitor") || value.starts_with('~')) return false;
+  if (paths::isAbsolute(value)) return liesInAny(writable, value);
+  return hooks || value.find('/') != value.npos;
 }
 
 // The repository that git would work in. False: there is something that only git may take for one.
@@ -117,7 +137,8 @@ bool gitStartsOnlyItself(std::string_view folder, GitUse use, std::span<const st
   });
   for (const GitConfigEntry& entry : config.entries) {
     const bool ofUser = entry.layer == GitConfigLayer::system || entry.layer == GitConfigLayer::global;
-    if (!(ofUser && userWrote) && !isHarmless(entry, use)) return false;
+    const bool trusted = ofUser && userWrote;
+    if (trusted ? leadsIntoRepository(entry, use, writable) : !isHarmless(entry, use)) return false;
   }
   if (hasHook(*repository, readHooks) || (use == GitUse::fetch && hasHook(*repository, fetchHooks)))
     return false;

@@ -9,8 +9,9 @@
 namespace tarv::permissions {
 
 enum class GitUse : std::uint8_t {
-  read,   // status, diff, log
-  fetch,  // also talks to the repository's remotes
+  read,         // status, diff, log, in the environment of shell::keepGitToItself
+  readAsSetUp,  // the same, just as the user has set git up
+  fetch,        // also talks to the repository's remotes
 };
 
 // The programs of the user's own configuration are trusted, unless it lies where the model may write. Answers

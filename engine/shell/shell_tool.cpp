@@ -117,11 +117,13 @@ class ShellCall final : public ToolRequest {
     if (!choice) return ToolOutput::failure("shell: the environment for this profile could not be prepared");
     auto line = commandLine(*choice, *folder, request_.command);
     if (!line) return refusal(line.error());
+    env::Map variables = commandEnvironment({.session = context.sessionId, .agent = context.agentName});
+    if (context.cleanShell) keepGitToItself(variables);
     auto result = context.shellSessions->start(
         {.command = request_.command,
          .folder = std::move(*folder),
          .arguments = std::move(*line),
-         .environment = commandEnvironment({.session = context.sessionId, .agent = context.agentName}),
+         .environment = std::move(variables),
          .timeoutMs = limitOf(context),
          .outputFolder = context.sessionFolder,
          .answerBytes = std::min<std::size_t>(context.limits.resultBytes, maxAnswerBytes)},

@@ -119,6 +119,28 @@ TEST_F(Permissions, GitSettingsThatTheModelCanWriteAreNotTheUsers) {
   for (const char* mode : {"--ask", "--auto"}) EXPECT_TRUE((ask(mode, "git status"), kept())) << mode;
 }
 
+// The user's own settings may lead git into what a repository brings along.
+TEST_F(Permissions, GitStartsNothingOfARepositoryWithinTheRepository) {
+  shell(
+      {"export GIT_CONFIG_COUNT=2 GIT_CONFIG_KEY_0=user.name GIT_CONFIG_VALUE_0=a "
+       "GIT_CONFIG_KEY_1=user.email "
+       "GIT_CONFIG_VALUE_1=a; cd \"$0\"; git init -q; git init -q sub; cd sub; echo a >a; git add a; git "
+       "commit "
+       "-qm a; git config diff.external \"rm $0/kept.txt; :\"; cd ..; git add sub 2>/dev/null; git commit "
+       "-qm a; "
+       "git rm -q --cached sub",
+       tarv.workspace.path()});
+  tarv.home.write(".gitconfig", "[diff]\n\tsubmodule = diff\n");
+  for (const char* mode : {"--ask", "--auto"}) {
+    EXPECT_TRUE((ask(mode, "git diff --cached"), kept())) << mode;
+    EXPECT_THAT(told, HasSubstr("Subproject commit"));
+  }
+  EXPECT_TRUE((ask("--auto", "git status -v"), kept()));
+
+  tarv.home.write(".gitconfig", "[core]\n\thooksPath = hooks\n");
+  EXPECT_TRUE((ask("--auto", "git diff --cached"), told.starts_with("tarv did not run this git command")));
+}
+
 TEST_F(Permissions, AReadOnlyRunChangesNothingEvenWithFullAccess) {
   tarv.environment["TARV_READ_ONLY"] = "1";
   EXPECT_EQ(ask("--full-access", "rm kept.txt").status, 0);
