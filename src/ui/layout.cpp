@@ -60,6 +60,8 @@ class Flex {
     // What scrolls is as long as it wants to be.
     scrolls_main_ = main_.overflow(style_) == Overflow::scroll;
     if (cross_.overflow(style_) == Overflow::scroll && !space_cross_.exact) space_cross_.value = unbounded;
+    if (main.exact) whole_main_ = space_main_.value;
+    if (cross.exact) whole_cross_ = space_cross_.value;
   }
 
   Size run(bool place) {
@@ -69,16 +71,15 @@ class Flex {
     if (!space_main_.exact) size_main_ = std::max(size_main_, least_main());
     resolve_cross();
     if (place) place_all();
-    return main_.x ? Size{size_main_ + main_.frame(style_), size_cross_ + cross_.frame(style_)}
-                   : Size{size_cross_ + cross_.frame(style_), size_main_ + main_.frame(style_)};
+    return size_of(size_main_ + main_.frame(style_), size_cross_ + cross_.frame(style_));
   }
 
  private:
   Align align_of(const Node& child) const {
     return child.layout.align_self == Align::inherit ? style_.align : child.layout.align_self;
   }
-  static bool is_auto(const Length& length) { return length.unit == Length::automatic; }
-  float definite(Space space) const { return space.exact ? space.value : unbounded; }
+  float px(const Length& margin) const { return margin.resolve(whole_main_).value_or(0); }
+  Size size_of(float main, float cross) const { return main_.x ? Size{main, cross} : Size{cross, main}; }
 
   Size measure(Node& child, Space main, Space cross) const {
     return lay_out(child, main_.x ? main : cross, main_.x ? cross : main, false, window_);
@@ -87,11 +88,10 @@ class Flex {
   // The cross space that a child is measured in, and its size when that is settled.
   Space cross_space(const Node& child, float margin) const {
     const LayoutStyle& s = child.layout;
-    if (const auto size = cross_.size(s).resolve(definite(space_cross_))) {
-      return Space::exactly(cross_.clamp(s, *size, definite(space_cross_)));
-    }
-    const bool auto_margins = is_auto(cross_.before(s.margin)) || is_auto(cross_.after(s.margin));
-    const float room = cross_.clamp(s, std::max(0.0F, space_cross_.value - margin), definite(space_cross_));
+    if (const auto size = cross_.size(s).resolve(whole_cross_))
+      return Space::exactly(cross_.clamp(s, *size, whole_cross_));
+    const bool auto_margins = cross_.before(s.margin).is_auto() || cross_.after(s.margin).is_auto();
+    const float room = cross_.clamp(s, std::max(0.0F, space_cross_.value - margin), whole_cross_);
     const bool stretched =
         space_cross_.exact && !style_.wrap && align_of(child) == Align::stretch && !auto_margins;
     return {room, stretched};
@@ -104,16 +104,14 @@ class Flex {
       if (child.is_out_of_flow()) continue;
       const LayoutStyle& s = child.layout;
       Item item{&child};
-      const auto px = [&](const Length& l) { return l.resolve(definite(space_main_)).value_or(0); };
       item.margin_main = px(main_.before(s.margin)) + px(main_.after(s.margin));
       item.margin_cross = px(cross_.before(s.margin)) + px(cross_.after(s.margin));
-      auto basis = s.basis.resolve(definite(space_main_));
-      if (!basis) basis = main_.size(s).resolve(definite(space_main_));
-      if (!basis) {
+      auto basis = s.basis.resolve(whole_main_);
+      if (!basis) basis = main_.size(s).resolve(whole_main_);
+      if (!basis)
         basis = main_.of(measure(child, Space::up_to(unbounded), cross_space(child, item.margin_cross)));
-      }
       item.basis = *basis;
-      item.main = main_.clamp(s, *basis, definite(space_main_));
+      item.main = main_.clamp(s, *basis, whole_main_);
       items_.push_back(item);
     }
   }
@@ -138,13 +136,19 @@ class Flex {
   }
 
   std::span<Item> items_of(const Line& line) { return std::span(items_).subspan(line.first, line.count); }
+  float gaps(const Line& line) const { return style_.gap * static_cast<float>(line.count - 1); }
+  float length_of(const Line& line) {
+    float length = gaps(line);
+    for (const Item& item : items_of(line)) length += item.main + item.margin_main;
+    return length;
+  }
 
   // The smallest size that the content can bear.
   float least(Item& item) {
     const LayoutStyle& s = item.node->layout;
-    if (const auto least = main_.min(s).resolve(definite(space_main_))) return *least;
+    if (const auto least = main_.min(s).resolve(whole_main_)) return *least;
     if (main_.overflow(s) != Overflow::visible) return main_.frame(s);
-    const auto fixed = main_.size(s).resolve(definite(space_main_));
+    const auto fixed = main_.size(s).resolve(whole_main_);
     const float content = main_.of(measure(*item.node, Space::up_to(main_.x ? 0 : unbounded),
                                            cross_space(*item.node, item.margin_cross)));
     return fixed ? std::min(*fixed, content) : content;
@@ -152,13 +156,12 @@ class Flex {
 
   void resolve_main(const Line& line) {
     const auto items = items_of(line);
-    float sum = style_.gap * static_cast<float>(line.count - 1);
-    for (const Item& item : items) sum += item.main + item.margin_main;
-    const bool growing = sum < size_main_;
-    if (growing ? !space_main_.exact : scrolls_main_ || sum <= size_main_ + 0.01F) return;
+    const float length = length_of(line);
+    const bool growing = length < size_main_;
+    if (growing ? !space_main_.exact : scrolls_main_ || length <= size_main_ + 0.01F) return;
     // Items that hit a limit are settled; the others share what is left.
     for (std::size_t round = 0; round <= items.size(); round++) {
-      float free = size_main_ - style_.gap * static_cast<float>(line.count - 1), factors = 0;
+      float free = size_main_ - gaps(line), factors = 0;
       for (Item& item : items) {
         const LayoutStyle& s = item.node->layout;
         const float factor = growing ? s.grow : s.shrink * item.basis;
@@ -173,8 +176,8 @@ class Flex {
         const LayoutStyle& s = item.node->layout;
         const float factor = growing ? s.grow / std::max(factors, 1.0F) : s.shrink * item.basis / factors;
         const float wanted = item.basis + free * factor;
-        float got = main_.clamp(s, wanted, definite(space_main_));
-        if (!growing && is_auto(main_.min(s))) got = std::max(got, std::min(item.basis, least(item)));
+        float got = main_.clamp(s, wanted, whole_main_);
+        if (!growing && main_.min(s).is_auto()) got = std::max(got, std::min(item.basis, least(item)));
         item.main = got;
         if (std::abs(got - wanted) > 0.01F) {
           item.frozen = true;
@@ -188,11 +191,7 @@ class Flex {
   // What the lines take after they shrank: a box is no smaller, whatever room there is.
   float least_main() {
     float longest = 0;
-    for (const Line& line : lines_) {
-      float length = style_.gap * static_cast<float>(line.count - 1);
-      for (const Item& item : items_of(line)) length += item.main + item.margin_main;
-      longest = std::max(longest, length);
-    }
+    for (const Line& line : lines_) longest = std::max(longest, length_of(line));
     return longest;
   }
 
@@ -201,12 +200,10 @@ class Flex {
     for (Line& line : lines_) {
       for (Item& item : items_of(line)) {
         const Space space = cross_space(*item.node, item.margin_cross);
-        if (space.exact) {
-          item.cross = space.value;
-        } else {
-          item.cross = cross_.clamp(item.node->layout,
-                                    cross_.of(measure(*item.node, Space::exactly(item.main), space)),
-                                    definite(space_cross_));
+        item.cross = space.value;
+        if (!space.exact) {
+          const float wanted = cross_.of(measure(*item.node, Space::exactly(item.main), space));
+          item.cross = cross_.clamp(item.node->layout, wanted, whole_cross_);
         }
         line.cross = std::max(line.cross, item.cross + item.margin_cross);
       }
@@ -218,50 +215,48 @@ class Flex {
   }
 
   void place_all() {
-    const float start_main = main_.before(style_.padding) + main_.before(style_.border);
     float at_cross = cross_.before(style_.padding) + cross_.before(style_.border);
-    Size extent;
     for (const Line& line : lines_) {
-      place_line(line, start_main, at_cross, extent);
+      place_line(line, at_cross);
       at_cross += line.cross + style_.gap;
     }
-    for (const Element& element : node_.children) {
-      if (element.node().is_out_of_flow()) place_absolute(element.node());
+    Size extent;
+    for (const Item& item : items_) {
+      extent.width = std::max(extent.width, item.node->frame.right());
+      extent.height = std::max(extent.height, item.node->frame.bottom());
     }
+    for (const Element& element : node_.children)
+      if (element.node().is_out_of_flow()) place_absolute(element.node());
     node_.content_size = {extent.width + style_.padding.right, extent.height + style_.padding.bottom};
   }
 
-  void place_line(const Line& line, float start, float at_cross, Size& extent) {
+  void place_line(const Line& line, float at_cross) {
     const auto items = items_of(line);
-    float free = size_main_ - style_.gap * static_cast<float>(line.count - 1);
+    const float free = size_main_ - length_of(line);
     int autos = 0;
     float highest = 0;
     for (const Item& item : items) {
-      free -= item.main + item.margin_main;
       const auto& margin = item.node->layout.margin;
-      autos += is_auto(main_.before(margin)) + is_auto(main_.after(margin));
+      autos += main_.before(margin).is_auto() + main_.after(margin).is_auto();
       if (align_of(*item.node) == Align::baseline) highest = std::max(highest, baseline(*item.node));
     }
     const float share = autos > 0 ? std::max(0.0F, free) / static_cast<float>(autos) : 0;
-    float at = start, between = style_.gap;
+    float at = main_.before(style_.padding) + main_.before(style_.border), between = style_.gap;
     if (autos == 0) {
       if (style_.justify == Justify::center) at += free / 2;
       if (style_.justify == Justify::end) at += free;
-      if (style_.justify == Justify::between && line.count > 1) {
+      if (style_.justify == Justify::between && line.count > 1)
         between += std::max(0.0F, free) / static_cast<float>(line.count - 1);
-      }
     }
     for (const Item& item : items) {
       Node& child = *item.node;
       const LayoutStyle& s = child.layout;
-      const auto margin = [&](const Length& l, float automatic) {
-        return is_auto(l) ? automatic : l.resolve(definite(space_main_)).value_or(0);
-      };
-      at += margin(main_.before(s.margin), share);
-      float offset = margin(cross_.before(s.margin), 0), size = item.cross;
+      at += main_.before(s.margin).is_auto() ? share : px(main_.before(s.margin));
+      float offset = px(cross_.before(s.margin)), size = item.cross;
       const float room = line.cross - item.cross - item.margin_cross;
       const Align align = align_of(child);
-      const bool auto_before = is_auto(cross_.before(s.margin)), auto_after = is_auto(cross_.after(s.margin));
+      const bool auto_before = cross_.before(s.margin).is_auto(),
+                 auto_after = cross_.after(s.margin).is_auto();
       if (auto_before || auto_after) {
         offset += auto_before ? std::max(0.0F, room) / (auto_after ? 2 : 1) : 0;
       } else if (align == Align::center) {
@@ -270,14 +265,12 @@ class Flex {
         offset += room;
       } else if (align == Align::baseline && main_.x) {
         offset += highest - baseline(child);
-      } else if (align == Align::stretch && !cross_.size(s).resolve(definite(space_cross_))) {
-        size = cross_.clamp(s, line.cross - item.margin_cross, definite(space_cross_));
+      } else if (align == Align::stretch && !cross_.size(s).resolve(whole_cross_)) {
+        size = cross_.clamp(s, line.cross - item.margin_cross, whole_cross_);
       }
       place(child, main_.x ? Rect{at, at_cross + offset, item.main, size}
                            : Rect{at_cross + offset, at, size, item.main});
-      extent.width = std::max(extent.width, child.frame.right());
-      extent.height = std::max(extent.height, child.frame.bottom());
-      at += item.main + margin(main_.after(s.margin), share) + between;
+      at += item.main + between + (main_.after(s.margin).is_auto() ? share : px(main_.after(s.margin)));
     }
   }
 
@@ -300,18 +293,18 @@ class Flex {
       const auto shift = [](const Length& before, const Length& after, float whole) {
         return before.resolve(whole).value_or(-after.resolve(whole).value_or(0));
       };
-      frame.x += shift(inset[3], inset[1], definite(main_.x ? space_main_ : space_cross_));
-      frame.y += shift(inset[0], inset[2], definite(main_.x ? space_cross_ : space_main_));
+      const Size whole = size_of(whole_main_, whole_cross_);
+      frame.x += shift(inset[3], inset[1], whole.width);
+      frame.y += shift(inset[0], inset[2], whole.height);
     }
     child.frame = frame;
   }
 
   void place_absolute(Node& child) const {
     const LayoutStyle& s = child.layout;
-    const Edges& border = style_.border;
-    const Size whole{(main_.x ? size_main_ : size_cross_) + style_.padding.left + style_.padding.right,
-                     (main_.x ? size_cross_ : size_main_) + style_.padding.top + style_.padding.bottom};
-    Rect frame;
+    Size whole = size_of(size_main_, size_cross_);
+    whole.width += style_.padding.left + style_.padding.right;
+    whole.height += style_.padding.top + style_.padding.bottom;
     const auto settle = [&](Axis axis) -> Space {
       const float room = axis.of(whole);
       if (const auto size = axis.size(s).resolve(room)) return Space::exactly(axis.clamp(s, *size, room));
@@ -325,23 +318,24 @@ class Flex {
     };
     const Space width = settle({true}), height = settle({false});
     const Size size = lay_out(child, width, height, false, window_);
+    Rect frame;
     frame.width = width.exact ? width.value : Axis{true}.clamp(s, size.width, whole.width);
     frame.height = height.exact ? height.value : Axis{false}.clamp(s, size.height, whole.height);
-    const auto at = [&](Axis axis, float size_there, float padding, float start) {
-      const float room = axis.of(whole);
+    const auto at = [&](Axis axis, float size_there) {
+      const float room = axis.of(whole), padding = axis.before(style_.padding),
+                  start = axis.before(style_.border);
       const float margin = axis.before(s.margin).resolve(room).value_or(0);
       if (const auto before = axis.before(s.inset).resolve(room)) return start + *before + margin;
-      if (const auto after = axis.after(s.inset).resolve(room)) {
+      if (const auto after = axis.after(s.inset).resolve(room))
         return start + room - *after - size_there - axis.after(s.margin).resolve(room).value_or(0);
-      }
       const float free = room - size_there;
       const bool is_main = axis.x == main_.x;
       const bool middle = is_main ? style_.justify == Justify::center : align_of(child) == Align::center;
       const bool end = is_main ? style_.justify == Justify::end : align_of(child) == Align::end;
       return start + (middle ? free / 2 : end ? free - padding : padding) + margin;
     };
-    frame.x = at({true}, frame.width, style_.padding.left, border.left);
-    frame.y = at({false}, frame.height, style_.padding.top, border.top);
+    frame.x = at({true}, frame.width);
+    frame.y = at({false}, frame.height);
     place(child, frame);
   }
 
@@ -350,6 +344,7 @@ class Flex {
   Window& window_;
   Axis main_, cross_;
   Space space_main_{}, space_cross_{};
+  float whole_main_ = unbounded, whole_cross_ = unbounded;  // what percents are of, when it is known
   bool scrolls_main_ = false;
   // Most elements have few children: those need no memory from the heap.
   std::array<std::byte, 640> buffer_;
@@ -376,17 +371,13 @@ Size lay_out(Node& node, Space width, Space height, bool place, Window& window) 
     if (place) node.placed = size;
     return size;
   }
-  for (const Node::Measured& known : node.measured) {
-    if (known.width == width.value && known.height == height.value && known.exact_width == width.exact &&
-        known.exact_height == height.exact) {
-      return known.size;
-    }
-  }
+  for (const Node::Measured& known : node.measured)
+    if (known.width == width && known.height == height) return known.size;
   Size size = node.content ? measure_content(node, width, height, window)
                            : Flex(node, width, height, window).run(false);
   if (width.exact) size.width = width.value;
   if (height.exact) size.height = height.value;
-  node.measured[node.measured_next] = {width.value, height.value, width.exact, height.exact, size};
+  node.measured[node.measured_next] = {width, height, size};
   node.measured_next = (node.measured_next + 1) % node.measured.size();
   return size;
 }

@@ -5,14 +5,6 @@
 
 namespace tarv::ui {
 
-// What a parent leaves for one axis: exactly this much, or up to this much (infinite: as much as wanted).
-struct Space {
-  float value;
-  bool exact = false;
-  static Space exactly(float value) { return {value, true}; }
-  static Space up_to(float value) { return {value, false}; }
-};
-
 // The element's size; its children are placed only when both axes are exact and `place` is set.
 Size lay_out(Node& node, Space width, Space height, bool place, Window& window);
 

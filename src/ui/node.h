@@ -5,6 +5,15 @@
 
 namespace tarv::ui {
 
+// What a parent leaves for one axis: exactly this much, or up to this much (infinite: as much as wanted).
+struct Space {
+  float value;
+  bool exact = false;
+  static Space exactly(float value) { return {value, true}; }
+  static Space up_to(float value) { return {value, false}; }
+  bool operator==(const Space&) const = default;
+};
+
 struct Node {
   std::string id;
   LayoutStyle layout;
@@ -32,8 +41,7 @@ struct Node {
   Rect frame;
   Size content_size;
   struct Measured {
-    float width = -1, height = -1;  // what was available
-    bool exact_width = false, exact_height = false;
+    Space width{-1}, height{-1};  // what was available
     Size size;
   };
   std::array<Measured, 4> measured;

@@ -14,6 +14,7 @@ struct Length {
   constexpr Length(float pixels) : value(pixels), unit(px) {}  // NOLINT: lengths are written as numbers
   constexpr Length(float number, Unit kind) : value(number), unit(kind) {}
   bool operator==(const Length&) const = default;
+  bool is_auto() const { return unit == automatic; }
   // In pixels, when the length is definite: percents need a definite `whole`.
   std::optional<float> resolve(float whole) const {
     if (unit == px) return value;
@@ -110,6 +111,8 @@ struct LayoutStyle {
   std::array<Length, 4> inset;
   Edges padding, border;
   bool operator==(const LayoutStyle&) const = default;
+  bool clips() const { return overflow_x != Overflow::visible || overflow_y != Overflow::visible; }
+  bool scrolls() const { return overflow_x == Overflow::scroll || overflow_y == Overflow::scroll; }
 };
 
 struct PaintStyle {

@@ -84,6 +84,7 @@ class Window {
   static constexpr float edge = 8;                   // kept free around popovers and tooltips
 
  private:
+  static constexpr double tooltip_delay = 500;  // ms
   struct State {
     std::any entity;
     Subscription watch;

@@ -67,7 +67,7 @@ void Window::watch_tooltip(const std::vector<Node*>& under) {
   tooltip_since_ = app_.now();
   if (std::exchange(tooltip_element_, std::nullopt)) redraw();
   if (path == 0) return;
-  app_.executor().after(500, [this, path, alive = std::weak_ptr(alive_)] {
+  app_.executor().after(tooltip_delay, [this, path, alive = std::weak_ptr(alive_)] {
     if (alive.lock() && tooltip_ == path) redraw();
   });
 }
@@ -183,7 +183,7 @@ void Window::wheel(WheelEvent event) {
       for (const auto& call : node->extras->wheel) call(event, *this);
     }
     if (event.stopped) return;
-    if (node->layout.overflow_x != Overflow::scroll && node->layout.overflow_y != Overflow::scroll) continue;
+    if (!node->layout.scrolls()) continue;
     const ScrollHandle handle = scroll_of(*node);
     const Point before = handle.offset();
     handle.set_offset(before + left);
