@@ -83,7 +83,7 @@ float RoundRect::coverage(int px, int py) const {
 }
 
 void fill_quad(Pixels to, const RasterClip& clip, Rect rect, const Quad& quad) {
-  const Box4 box = clip.box.intersection(
+  const PixelRect box = clip.box.intersection(
       {static_cast<int>(std::floor(rect.x)), static_cast<int>(std::floor(rect.y)),
        static_cast<int>(std::ceil(rect.right())), static_cast<int>(std::ceil(rect.bottom()))});
   if (box.is_empty()) return;
@@ -145,7 +145,7 @@ void fill_quad(Pixels to, const RasterClip& clip, Rect rect, const Quad& quad) {
 }
 
 void draw_bitmap(Pixels to, const RasterClip& clip, const Bitmap& bitmap, int x, int y, std::uint32_t color) {
-  const Box4 box = clip.box.intersection({x, y, x + bitmap.width, y + bitmap.height});
+  const PixelRect box = clip.box.intersection({x, y, x + bitmap.width, y + bitmap.height});
   const std::uint32_t ink = premultiplied(color), opacity = color >> 24;
   const bool round = clip.round.is_set();
   for (int py = box.top; py < box.bottom; py++) {
@@ -174,7 +174,7 @@ void draw_bitmap(Pixels to, const RasterClip& clip, const Bitmap& bitmap, int x,
 
 void draw_image(Pixels to, const RasterClip& clip, const RenderImage& image, int x, int y, float opacity,
                 const RoundRect& shape) {
-  const Box4 box = clip.box.intersection({x, y, x + image.width, y + image.height});
+  const PixelRect box = clip.box.intersection({x, y, x + image.width, y + image.height});
   for (int py = box.top; py < box.bottom; py++) {
     std::uint32_t* row = to.data + static_cast<std::ptrdiff_t>(py) * to.width;
     const std::uint32_t* source = image.pixels.data() + static_cast<std::ptrdiff_t>(py - y) * image.width - x;

@@ -10,10 +10,10 @@ struct Pixels {
   int width = 0, height = 0;
 };
 
-struct Box4 {
+struct PixelRect {
   int left = 0, top = 0, right = 0, bottom = 0;
   bool is_empty() const { return left >= right || top >= bottom; }
-  Box4 intersection(const Box4& o) const {
+  PixelRect intersection(const PixelRect& o) const {
     return {std::max(left, o.left), std::max(top, o.top), std::min(right, o.right),
             std::min(bottom, o.bottom)};
   }
@@ -38,7 +38,7 @@ class RoundRect {
 
 // Where painting may go: a box, and round corners within it.
 struct RasterClip {
-  Box4 box;
+  PixelRect box;
   RoundRect round;
 };
 

@@ -127,7 +127,7 @@ struct Surface::Parts {
     return out;
   }
 
-  void paint(const TextShape& text, const RasterClip& clip) {
+  void paint(const TextShape& text, Rect, const RasterClip& clip) {
     const float y = std::round(text.baseline.y * scale);
     for (const GlyphSpan& span : text.line->spans) {
       const std::uint32_t color = span.run < text.run_colors.size() ? text.run_colors[span.run] : text.color;
@@ -213,7 +213,8 @@ struct Surface::Parts {
     }
     return scaled.image;
   }
-  void paint(const PathShape& shape, const RasterClip& clip) {
+
+  void paint(const PathShape& shape, Rect, const RasterClip& clip) {
     QPainterPath path;
     for (const auto& points : shape.lines) {
       for (std::size_t i = 0; i < points.size(); i++) {
@@ -258,6 +259,70 @@ struct Surface::Parts {
     }
     fill_quad(target(), clip, rect, quad);
   }
+
+  // Every pixel that a place touches.
+  PixelRect touched(Rect rect) const {
+    const Rect d = to_device(rect);
+    return {static_cast<int>(std::floor(d.x)), static_cast<int>(std::floor(d.y)),
+            static_cast<int>(std::ceil(d.right())), static_cast<int>(std::ceil(d.bottom()))};
+  }
+  // Clips end on whole pixels, as the boxes that they cut do.
+  PixelRect rounded(Rect rect) const {
+    const Rect d = to_device(rect);
+    return {static_cast<int>(std::lround(d.x)), static_cast<int>(std::lround(d.y)),
+            static_cast<int>(std::lround(d.right())), static_cast<int>(std::lround(d.bottom()))};
+  }
+
+  std::vector<RasterClip> clips_of(const Scene& scene) const {
+    std::vector<RasterClip> out;
+    out.reserve(scene.clips.size());
+    for (const Clip& clip : scene.clips) {
+      out.push_back({rounded(clip.rect), {}});
+      if (clip.radius <= 0) continue;
+      const float r = clip.radius * scale;
+      const PixelRect round = rounded(clip.round);
+      out.back().round = RoundRect(
+          {static_cast<float>(round.left), static_cast<float>(round.top),
+           static_cast<float>(round.right - round.left), static_cast<float>(round.bottom - round.top)},
+          {r, r, r, r});
+    }
+    return out;
+  }
+
+  // The last plain surface over a place: what comes before it needs no painting.
+  std::optional<std::size_t> cover_of(const Scene& scene, std::span<const RasterClip> clips,
+                                      const PixelRect& place) const {
+    for (std::size_t i = scene.primitives.size(); i-- > 0;) {
+      const Primitive& primitive = scene.primitives[i];
+      const auto* quad = std::get_if<Quad>(&primitive.shape);
+      if (!quad || quad->from >> 24 != 255 || quad->to >> 24 != 255 || quad->radius != std::array<float, 4>{})
+        continue;
+      const RasterClip& clip = clips[primitive.clip];
+      const PixelRect box = rounded(primitive.bounds).intersection(clip.box);
+      if (!clip.round.is_set() && box.left <= place.left && box.top <= place.top &&
+          box.right >= place.right && box.bottom >= place.bottom)
+        return i;
+    }
+    return std::nullopt;
+  }
+
+  void paint(const Scene& scene, std::span<const RasterClip> clips, const PixelRect& dirty,
+             std::uint32_t ground) {
+    const auto cover = cover_of(scene, clips, dirty);
+    for (int y = dirty.top; !cover && y < dirty.bottom; y++) {
+      std::uint32_t* row = pixels.data() + static_cast<std::ptrdiff_t>(y) * width;
+      std::fill(row + dirty.left, row + dirty.right, ground);
+    }
+    for (std::size_t i = cover.value_or(0); i < scene.primitives.size(); i++) {
+      const Primitive& primitive = scene.primitives[i];
+      const RasterClip clip{clips[primitive.clip].box.intersection(dirty), clips[primitive.clip].round};
+      const PixelRect box = touched(primitive.bounds);
+      if (clip.box.intersection({box.left - 1, box.top - 1, box.right + 1, box.bottom + 1}).is_empty())
+        continue;
+      const Rect device = to_device(primitive.bounds);
+      std::visit([&](const auto& shape) { paint(shape, device, clip); }, primitive.shape);
+    }
+  }
 };
 
 Surface::Surface(TextSystem& text, std::string assets)
@@ -280,67 +345,11 @@ void Surface::paint(const Scene& scene, std::span<const Rect> damage, bool trans
   Parts& p = *parts_;
   p.paintings++;
   std::erase_if(p.images, [](const auto& entry) { return entry.second.source.expired(); });
-  const auto box_of = [&](Rect rect) {
-    const Rect d = p.to_device(rect);
-    return Box4{static_cast<int>(std::floor(d.x)), static_cast<int>(std::floor(d.y)),
-                static_cast<int>(std::ceil(d.right())), static_cast<int>(std::ceil(d.bottom()))};
-  };
-  // Clips end on whole pixels, as the boxes that they cut do.
-  const auto clip_of = [&](Rect rect) {
-    const Rect d = p.to_device(rect);
-    return Box4{static_cast<int>(std::lround(d.x)), static_cast<int>(std::lround(d.y)),
-                static_cast<int>(std::lround(d.right())), static_cast<int>(std::lround(d.bottom()))};
-  };
-  std::vector<RasterClip> clips;
-  clips.reserve(scene.clips.size());
-  for (const Clip& clip : scene.clips) {
-    RasterClip& out = clips.emplace_back();
-    out.box = clip_of(clip.rect);
-    if (clip.radius <= 0) continue;
-    const float r = clip.radius * p.scale;
-    const Box4 round = clip_of(clip.round);
-    out.round = RoundRect(
-        {static_cast<float>(round.left), static_cast<float>(round.top),
-         static_cast<float>(round.right - round.left), static_cast<float>(round.bottom - round.top)},
-        {r, r, r, r});
-  }
+  const std::vector<RasterClip> clips = p.clips_of(scene);
   for (const Rect& rect : damage) {
-    const Box4 dirty = box_of({rect.x - 1, rect.y - 1, rect.width + 2, rect.height + 2})
-                           .intersection({0, 0, p.width, p.height});
-    if (dirty.is_empty()) continue;
-    // What a later plain surface hides needs no painting.
-    const auto hides = [&](const Primitive& primitive) {
-      const auto* quad = std::get_if<Quad>(&primitive.shape);
-      if (!quad || quad->from >> 24 != 255 || quad->to >> 24 != 255 || quad->radius != std::array<float, 4>{})
-        return false;
-      const Box4 box = clip_of(primitive.bounds).intersection(clips[primitive.clip].box);
-      return !clips[primitive.clip].round.is_set() && box.left <= dirty.left && box.top <= dirty.top &&
-             box.right >= dirty.right && box.bottom >= dirty.bottom;
-    };
-    std::size_t first = scene.primitives.size();
-    while (first > 0 && !hides(scene.primitives[first - 1])) first--;
-    for (int y = dirty.top; first == 0 && y < dirty.bottom; y++) {
-      std::uint32_t* row = p.pixels.data() + static_cast<std::ptrdiff_t>(y) * p.width;
-      std::fill(row + dirty.left, row + dirty.right, transparent ? 0 : 0xFF000000);
-    }
-    for (std::size_t i = first > 0 ? first - 1 : 0; i < scene.primitives.size(); i++) {
-      const Primitive& primitive = scene.primitives[i];
-      RasterClip clip{clips[primitive.clip].box.intersection(dirty), clips[primitive.clip].round};
-      const Box4 box = box_of(primitive.bounds);
-      if (clip.box.intersection({box.left - 1, box.top - 1, box.right + 1, box.bottom + 1}).is_empty())
-        continue;
-      const Rect device = p.to_device(primitive.bounds);
-      std::visit(
-          [&](const auto& shape) {
-            using Shape = std::decay_t<decltype(shape)>;
-            if constexpr (std::is_same_v<Shape, TextShape> || std::is_same_v<Shape, PathShape>) {
-              p.paint(shape, clip);
-            } else {
-              p.paint(shape, device, clip);
-            }
-          },
-          primitive.shape);
-    }
+    const PixelRect dirty = p.touched({rect.x - 1, rect.y - 1, rect.width + 2, rect.height + 2})
+                                .intersection({0, 0, p.width, p.height});
+    if (!dirty.is_empty()) p.paint(scene, clips, dirty, transparent ? 0 : 0xFF000000);
   }
 }
 
