@@ -161,6 +161,102 @@ void paint_glow(const Glow& glow, Rect track, Painter& painter) {
                glow.light.with_alpha(std::clamp((1 - q) * 0.5F, 0.0F, 1.0F)));
 }
 
+// How the slider stands at one moment.
+struct Moment {
+  std::size_t level;
+  bool at_top, settling;
+  float position;  // of the thumb, in levels
+  float since_top;
+  std::optional<float> since_pulse;
+  float swell = 1;  // of the thumb while it pulses
+};
+
+Moment moment_of(const SliderState& s, const Track& track, double now) {
+  const auto since = [&](double start) { return static_cast<float>((now - start) / 1000); };
+  const std::size_t level = std::min(s.pending.value_or(track.current), track.count - 1);
+  Moment out{level, track.is_top(level), s.settle_start && now - *s.settle_start < settle_ms,
+             static_cast<float>(level), s.top_start ? since(*s.top_start) : 1.0F};
+  if (s.drag) {
+    out.position = std::clamp(*s.drag, 0.0F, static_cast<float>(track.count - 1));
+  } else if (out.settling) {  // a spring that comes to rest
+    const auto t = static_cast<float>((now - *s.settle_start) / settle_ms);
+    out.position =
+        s.settle_from + (s.settle_to - s.settle_from) * (1 - std::exp(-7.5F * t) * std::cos(9.5F * t));
+  }
+  if (s.pulse_start && now - *s.pulse_start < pulse_ms) {
+    out.since_pulse = since(*s.pulse_start);
+    const float q = std::clamp(*out.since_pulse / 0.35F, 0.0F, 1.0F);
+    out.swell = 1 + std::sin(3.1415927F * q) * 0.14F * (1 - q);
+  }
+  return out;
+}
+
+Element header_of(std::string label, Color color, const std::string& id, const SliderState& s,
+                  const App& app) {
+  Element value =
+      Animated(Box().font_size(11.5F).font_weight(600).color(color).child(Text(std::move(label)).no_wrap()),
+               {.id = "effort-roll-" + id + "-" + std::to_string(s.changes),
+                .duration = 165,
+                .easing = anim::ease_out_5,
+                .step = [direction = s.direction](Element& e, float t) {
+                  e.margin_top((1 - t) * 6 * direction).opacity(0.25F + 0.75F * t);
+                }});
+  return Box()
+      .row()
+      .align(Align::center)
+      .justify(Justify::between)
+      .clip()
+      .child(Box()
+                 .row()
+                 .align(Align::center)
+                 .gap(5)
+                 .child(Box().font_size(11.5F).color(theme_of(app).text_4).child("Effort"))
+                 .child(value));
+}
+
+Element thumb_of(const Moment& moment, bool dragging, float x, float width, Color outline) {
+  const float thumb_width = moment.swell * (dragging ? 10.5F : 12), base_height = dragging ? 14.5F : 16;
+  const float thumb_height = std::min(16.0F, base_height * (1 + (moment.swell - 1) * 0.5F));
+  Element thumb =
+      Box()
+          .absolute()
+          .left(std::min(std::max(width - thumb_width, 0.0F), std::max(x - thumb_width / 2, 0.0F)))
+          .top((track_height - thumb_height) / 2)
+          .width(thumb_width)
+          .height(thumb_height)
+          .corner_radius(4.5F)
+          .fill(rgb(0xFFFFFF));
+  return outline.a > 0 ? thumb.border(1, outline) : thumb;
+}
+
+void listen(Box& bar, const Entity<SliderState>& state, const Track& track,
+            const std::function<void(std::size_t, Window&)>& choose) {
+  const auto end_press = [state, track, choose](bool over_track, Window& window) {
+    const auto chosen = state.update(
+        window.app(), [&](SliderState& self, const Cx& cx) { return settle(self, track, over_track, cx); });
+    if (chosen) choose(*chosen, window);
+  };
+  bar.on_press([state, track](MouseEvent& event, Window& w) {
+    event.stop_propagation();
+    state.update(w.app(), [&](SliderState& self, const Cx& cx) {
+      self.dragging = true;
+      follow(self, track, event.position.x, true, cx);
+    });
+  });
+  bar.on_move([state, track](MouseEvent& event, Window& w) {
+    if (event.button != MouseButton::left || !state.read().dragging) return;
+    state.update(w.app(),
+                 [&](SliderState& self, const Cx& cx) { follow(self, track, event.position.x, false, cx); });
+  });
+  bar.on_release([end_press](MouseEvent& event, Window& w) {
+    event.stop_propagation();
+    end_press(true, w);
+  });
+  bar.on_release_outside([end_press, state](MouseEvent&, Window& w) {
+    if (state.read().dragging) end_press(false, w);
+  });
+}
+
 }  // namespace
 
 std::vector<EffortLevel> effort_slider::default_levels() {
@@ -182,56 +278,19 @@ EffortSlider::EffortSlider(Properties p, Window& window) {
     return out;
   });
   const SliderState& s = state.read();
-  const std::size_t shown = std::min(s.pending.value_or(track.current), count - 1);
-  const bool at_top = track.is_top(shown), dark = theme.is_dark();
+  const Moment moment = moment_of(s, track, now);
+  const bool at_top = moment.at_top, dark = theme.is_dark();
   const float width = p.width, last = static_cast<float>(count - 1);
   const auto x_of = [&](float position) {
     return count < 2 ? width / 2 : edge + std::max(width - 2 * edge, 0.0F) * position / last;
   };
 
-  float position = static_cast<float>(shown);
-  const bool settling = s.settle_start && now - *s.settle_start < settle_ms;
-  if (s.drag) {
-    position = std::clamp(*s.drag, 0.0F, last);
-  } else if (settling) {  // a spring that comes to rest
-    const auto t = static_cast<float>((now - *s.settle_start) / settle_ms);
-    position = s.settle_from + (s.settle_to - s.settle_from) * (1 - std::exp(-7.5F * t) * std::cos(9.5F * t));
-  }
-  const bool pulsing = s.pulse_start && now - *s.pulse_start < pulse_ms;
-  const float since_pulse = pulsing ? static_cast<float>((now - *s.pulse_start) / 1000) : 0;
-  float swell = 1;
-  if (pulsing) {
-    const float q = std::clamp(since_pulse / 0.35F, 0.0F, 1.0F);
-    swell = 1 + std::sin(3.1415927F * q) * 0.14F * (1 - q);
-  }
-  if (settling || pulsing || (at_top && !app.reduced_motion)) window.next_frame();
+  if (moment.settling || moment.since_pulse || (at_top && !app.reduced_motion)) window.next_frame();
 
   const Color accent = rgb(dark ? 0xFB5486 : 0xF31962), light = rgb(dark ? 0xFFFFFF : 0xFFBDC9);
   const Color ink{0, 0, dark ? 1.0F : 0.0F, 1};
-  const float thumb_x = x_of(position);
-
-  Element value = Animated(Box()
-                               .font_size(11.5F)
-                               .font_weight(600)
-                               .color(at_top ? accent : theme.text)
-                               .child(Text(shown_label(p.levels[shown], app.text())).no_wrap()),
-                           {.id = "effort-roll-" + p.id + "-" + std::to_string(s.changes),
-                            .duration = 165,
-                            .easing = anim::ease_out_5,
-                            .step = [direction = s.direction](Element& e, float t) {
-                              e.margin_top((1 - t) * 6 * direction).opacity(0.25F + 0.75F * t);
-                            }});
-  Element header = Box()
-                       .row()
-                       .align(Align::center)
-                       .justify(Justify::between)
-                       .clip()
-                       .child(Box()
-                                  .row()
-                                  .align(Align::center)
-                                  .gap(5)
-                                  .child(Box().font_size(11.5F).color(theme.text_4).child("Effort"))
-                                  .child(value));
+  const Color outline = dark ? Color() : ink.with_alpha(0.28F);  // of a white thumb on a light track
+  const float thumb_x = x_of(moment.position);
 
   Box bar(Id("effort-track-" + p.id));
   bar.width(width)
@@ -240,8 +299,7 @@ EffortSlider::EffortSlider(Properties p, Window& window) {
       .clip()
       .cursor(Cursor::pointer)
       .fill(ink.with_alpha(dark ? 0.08F : 0.075F));
-  const Glow glow{thumb_x, s.top_start ? static_cast<float>((now - *s.top_start) / 1000) : 1.0F,
-                  pulsing ? std::optional(since_pulse) : std::nullopt, accent, light};
+  const Glow glow{thumb_x, moment.since_top, moment.since_pulse, accent, light};
   bar.child(Canvas(
                 [state](Rect bounds, Window& w) {
                   state.update(w.app(), [&](SliderState& self, const Cx&) { self.track = bounds; });
@@ -264,52 +322,16 @@ EffortSlider::EffortSlider(Properties p, Window& window) {
                   .corner_radius(1)
                   .fill(ink.with_alpha(alpha)));
   }
-  const float thumb_width = swell * (s.dragging ? 10.5F : 12), base_height = s.dragging ? 14.5F : 16;
-  const float thumb_height = std::min(16.0F, base_height * (1 + (swell - 1) * 0.5F));
-  Element thumb =
-      Box()
-          .absolute()
-          .left(std::min(std::max(width - thumb_width, 0.0F), std::max(thumb_x - thumb_width / 2, 0.0F)))
-          .top((track_height - thumb_height) / 2)
-          .width(thumb_width)
-          .height(thumb_height)
-          .corner_radius(4.5F)
-          .fill(rgb(0xFFFFFF));
-  if (at_top) {
-    thumb.border(1, accent.with_alpha(0.6F));
-  } else if (!dark) {  // white on a light track
-    thumb.border(1, ink.with_alpha(0.28F));
-  }
-  bar.child(thumb);
-
-  const auto report = [levels = p.levels, call = p.on_change](std::optional<std::size_t> index, Window& w) {
-    if (index && call && *index < levels.size()) call(levels[*index].value, w);
-  };
-  bar.on_press([state, track](MouseEvent& event, Window& w) {
-    event.stop_propagation();
-    state.update(w.app(), [&](SliderState& self, const Cx& cx) {
-      self.dragging = true;
-      follow(self, track, event.position.x, true, cx);
-    });
+  bar.child(thumb_of(moment, s.dragging, thumb_x, width, at_top ? accent.with_alpha(0.6F) : outline));
+  listen(bar, state, track, [levels = p.levels, call = p.on_change](std::size_t index, Window& w) {
+    if (call && index < levels.size()) call(levels[index].value, w);
   });
-  bar.on_move([state, track](MouseEvent& event, Window& w) {
-    if (event.button != MouseButton::left || !state.read().dragging) return;
-    state.update(w.app(),
-                 [&](SliderState& self, const Cx& cx) { follow(self, track, event.position.x, false, cx); });
-  });
-  bar.on_release([state, track, report](MouseEvent& event, Window& w) {
-    event.stop_propagation();
-    report(
-        state.update(w.app(), [&](SliderState& self, const Cx& cx) { return settle(self, track, true, cx); }),
-        w);
-  });
-  bar.on_release_outside([state, track, report](MouseEvent&, Window& w) {
-    if (!state.read().dragging) return;
-    report(state.update(w.app(),
-                        [&](SliderState& self, const Cx& cx) { return settle(self, track, false, cx); }),
-           w);
-  });
-  Element::width(width).column().gap(4).child(header).child(bar);
+  Element::width(width)
+      .column()
+      .gap(4)
+      .child(header_of(shown_label(p.levels[moment.level], app.text()), at_top ? accent : theme.text, p.id, s,
+                       app))
+      .child(bar);
   on_press([](MouseEvent& event, Window&) { event.stop_propagation(); });
 }
 

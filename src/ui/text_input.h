@@ -66,8 +66,8 @@ class TextInput {
   Element render(Window& window, Cx& cx);
 
  private:
-  friend class TextInputElement;
-  friend class TextInputBridgeOf;
+  friend class TextInputContent;
+  friend class InputBridge;
   struct Edit {
     std::size_t start;
     std::string removed, inserted;

@@ -15,9 +15,9 @@ constexpr float caret_width = 2;
 constexpr float placeholder_inset = 4;  // the placeholder stands beside the caret
 }  // namespace
 
-class TextInputBridgeOf : public TextInputBridge {
+class InputBridge : public TextInputBridge {
  public:
-  TextInputBridgeOf(App& app, Entity<TextInput> input) : app_(app), input_(std::move(input)) {}
+  InputBridge(App& app, Entity<TextInput> input) : app_(app), input_(std::move(input)) {}
 
   Range selected_range() override { return to_utf16(in().selection_); }
   bool is_selection_reversed() override { return in().reversed_; }
@@ -131,9 +131,9 @@ std::optional<Rect> TextInput::bounds_for(Range range) const {
               row_height};
 }
 
-class TextInputElement : public Content {
+class TextInputContent : public Content {
  public:
-  explicit TextInputElement(Entity<TextInput> input) : input_(std::move(input)) {}
+  explicit TextInputContent(Entity<TextInput> input) : input_(std::move(input)) {}
 
   bool prepare(const TextStyle& style, Window&) override {
     const bool changed = style_.font != style.font || !ready_;
@@ -180,7 +180,7 @@ class TextInputElement : public Content {
     scroll_sideways(self, cursor, bounds.width);
 
     const bool focused = window.has_focus(self.focus_);
-    if (focused) window.set_input(std::make_shared<TextInputBridgeOf>(window.app(), input_));
+    if (focused) window.set_input(std::make_shared<InputBridge>(window.app(), input_));
     window.capture_mouse(
         [input = input_](MouseEvent& event, Window& there) {
           input.update(there.app(), [&](TextInput& text, const TextInput::Cx& cx) {
@@ -329,7 +329,7 @@ Element TextInput::render(Window&, Cx& cx) {
     }));
   }
   Element content;
-  content.node().content = std::make_unique<TextInputElement>(cx.entity());
+  content.node().content = std::make_unique<TextInputContent>(cx.entity());
   box.child(content);
   return box;
 }

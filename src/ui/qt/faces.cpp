@@ -92,19 +92,28 @@ std::vector<std::size_t> Faces::boundaries(std::string_view text, Boundary kind)
   return out;
 }
 
-std::vector<Line> Faces::shape_with_qt(std::string_view text, const Font& font, std::span<const TextRun> runs,
-                                       float width) {
-  QString string = to_qt(text);
-  string.replace('\n', ' ');
-  std::vector<std::size_t> bytes(static_cast<std::size_t>(string.size()) + 1);
+// Qt's layout of a text, with what leads from its UTF-16 units to our bytes.
+struct Faces::Laid {
+  QString string;
+  std::vector<std::size_t> bytes;  // before each unit, and in all
+  std::vector<int> run_ends{0};    // in units, from the first run's start on
+  QTextLayout layout;
+  bool both_ways = false;  // letters stand to the right and to the left of those before them
+
+  Laid(std::string_view text, const Font& font, std::span<const TextRun> runs, float width);
+  int unit_of(std::size_t byte) const {
+    return static_cast<int>(std::ranges::lower_bound(bytes, byte) - bytes.begin());
+  }
+};
+
+Faces::Laid::Laid(std::string_view text, const Font& font, std::span<const TextRun> runs, float width)
+    : string(to_qt(text).replace('\n', ' ')),
+      bytes(static_cast<std::size_t>(string.size()) + 1),
+      layout(string, qt_font(font)) {
   for (qsizetype i = 0; i < string.size(); i++) {
     bytes[static_cast<std::size_t>(i) + 1] =
         bytes[static_cast<std::size_t>(i)] + bytes_between(string, i, i + 1);
   }
-  const auto unit_of = [&](std::size_t byte) {
-    return static_cast<int>(std::ranges::lower_bound(bytes, byte) - bytes.begin());
-  };
-  QTextLayout layout(string, qt_font(font));
   QTextOption option;
   option.setUseDesignMetrics(true);
   option.setWrapMode(width < 0    ? QTextOption::NoWrap
@@ -112,80 +121,87 @@ std::vector<Line> Faces::shape_with_qt(std::string_view text, const Font& font, 
                                   : QTextOption::WrapAtWordBoundaryOrAnywhere);
   layout.setTextOption(option);
   QList<QTextLayout::FormatRange> formats;
-  std::vector<int> ends{0};
   std::size_t at = 0;
   for (const TextRun& run : runs) {
     at = std::min(at + run.length, text.size());
-    const int start = ends.back(), end = unit_of(at);
-    ends.push_back(end);
+    const int start = run_ends.back(), end = unit_of(at);
+    run_ends.push_back(end);
     if (!run.font || start == end) continue;
     QTextLayout::FormatRange range{start, end - start, {}};
     range.format.setFont(qt_font(*run.font));
     formats.push_back(range);
   }
-  ends.push_back(static_cast<int>(string.size()));  // what the runs leave over
+  run_ends.push_back(static_cast<int>(string.size()));  // what the runs leave over
   layout.setFormats(formats);
   layout.beginLayout();
-  while (true) {
-    QTextLine line = layout.createLine();
-    if (!line.isValid()) break;
+  for (QTextLine line = layout.createLine(); line.isValid(); line = layout.createLine())
     line.setLineWidth(width < 0 ? 1e7 : std::max(1.0F, width));
-  }
   layout.endLayout();
 
   const auto is_rtl = [](QChar c) { return c.direction() == QChar::DirR || c.direction() == QChar::DirAL; };
-  const bool both_ways = std::ranges::any_of(string, is_rtl) && std::ranges::any_of(string, [](QChar c) {
-                           return c.direction() == QChar::DirL || c.isDigit();
-                         });
-  const QFontMetricsF metrics(qt_font(font));
-  const auto ascent = static_cast<float>(metrics.ascent()), descent = static_cast<float>(metrics.descent());
-  std::vector<Line> out;
-  for (int i = 0; i < std::max(1, layout.lineCount()); i++) {
-    auto shaped = std::make_shared<ShapedLine>();
-    if (layout.lineCount() == 0) {
-      shaped->stops = {{0, 0}};
-      shaped->ascent = ascent;
-      shaped->descent = descent;
-      out.push_back(shaped);
-      break;
-    }
-    const QTextLine line = layout.lineAt(i);
-    const int first = line.textStart(), last = first + line.textLength();
-    shaped->start = bytes[static_cast<std::size_t>(first)];
-    shaped->length = bytes[static_cast<std::size_t>(last)] - shaped->start;
-    shaped->width = static_cast<float>(line.naturalTextWidth());
-    // Those of the text's own font: an emoji doesn't move the line.
-    shaped->ascent = ascent;
-    shaped->descent = descent;
-    const QPointF origin(line.x(), line.y() + line.ascent());
-    for (std::size_t run = 0; run + 1 < ends.size(); run++) {
-      const int from = std::max(first, ends[run]), to = std::min(last, ends[run + 1]);
-      if (from >= to) continue;
-      for (const QGlyphRun& glyphs : line.glyphRuns(from, to - from)) {
-        const QList<quint32> indexes = glyphs.glyphIndexes();
-        const QList<QPointF> positions = glyphs.positions();
-        shaped->spans.push_back({index_of(glyphs.rawFont()), static_cast<std::uint32_t>(run),
-                                 static_cast<std::uint32_t>(shaped->glyphs.size()),
-                                 static_cast<std::uint32_t>(indexes.size())});
-        for (qsizetype g = 0; g < indexes.size(); g++) {
-          const QPointF p = positions[g] - origin;
-          shaped->glyphs.push_back({indexes[g], static_cast<float>(p.x()), static_cast<float>(p.y())});
-        }
+  both_ways = std::ranges::any_of(string, is_rtl) && std::ranges::any_of(string, [](QChar c) {
+                return c.direction() == QChar::DirL || c.isDigit();
+              });
+}
+
+void Faces::add_glyphs(const Laid& text, const QTextLine& line, ShapedLine& out) {
+  const int first = line.textStart(), last = first + line.textLength();
+  const QPointF origin(line.x(), line.y() + line.ascent());
+  for (std::size_t run = 0; run + 1 < text.run_ends.size(); run++) {
+    const int from = std::max(first, text.run_ends[run]), to = std::min(last, text.run_ends[run + 1]);
+    if (from >= to) continue;
+    for (const QGlyphRun& glyphs : line.glyphRuns(from, to - from)) {
+      const QList<quint32> indexes = glyphs.glyphIndexes();
+      const QList<QPointF> positions = glyphs.positions();
+      out.spans.push_back({index_of(glyphs.rawFont()), static_cast<std::uint32_t>(run),
+                           static_cast<std::uint32_t>(out.glyphs.size()),
+                           static_cast<std::uint32_t>(indexes.size())});
+      for (qsizetype g = 0; g < indexes.size(); g++) {
+        const QPointF p = positions[g] - origin;
+        out.glyphs.push_back({indexes[g], static_cast<float>(p.x()), static_cast<float>(p.y())});
       }
     }
-    for (int unit = first; unit <= last; unit++) {
-      if (unit < last && !layout.isValidCursorPosition(unit)) continue;
-      shaped->stops.push_back(
-          {static_cast<std::uint32_t>(bytes[static_cast<std::size_t>(unit)] - shaped->start),
-           static_cast<float>(line.cursorToX(unit) - line.x())});
-    }
-    for (std::size_t i = 0; both_ways && i + 1 < shaped->stops.size(); i++) {
-      const int unit = unit_of(shaped->start + shaped->stops[i].offset);
-      shaped->letters.push_back(
-          letter_at(line, unit, unit_of(shaped->start + shaped->stops[i + 1].offset) - unit));
-    }
-    shaped->is_rtl = string.isRightToLeft();
-    out.push_back(shaped);
+  }
+}
+
+void Faces::add_stops(const Laid& text, const QTextLine& line, ShapedLine& out) {
+  const int first = line.textStart(), last = first + line.textLength();
+  for (int unit = first; unit <= last; unit++) {
+    if (unit < last && !text.layout.isValidCursorPosition(unit)) continue;
+    out.stops.push_back({static_cast<std::uint32_t>(text.bytes[static_cast<std::size_t>(unit)] - out.start),
+                         static_cast<float>(line.cursorToX(unit) - line.x())});
+  }
+  for (std::size_t i = 0; text.both_ways && i + 1 < out.stops.size(); i++) {
+    const int unit = text.unit_of(out.start + out.stops[i].offset);
+    out.letters.push_back(letter_at(line, unit, text.unit_of(out.start + out.stops[i + 1].offset) - unit));
+  }
+}
+
+std::vector<Line> Faces::shape_with_qt(std::string_view text, const Font& font, std::span<const TextRun> runs,
+                                       float width) {
+  const Laid laid(text, font, runs, width);
+  const QFontMetricsF metrics(qt_font(font));
+  ShapedLine empty;
+  // Those of the text's own font: an emoji doesn't move the line.
+  empty.ascent = static_cast<float>(metrics.ascent());
+  empty.descent = static_cast<float>(metrics.descent());
+  std::vector<Line> out;
+  for (int i = 0; i < laid.layout.lineCount(); i++) {
+    const QTextLine line = laid.layout.lineAt(i);
+    const auto first = static_cast<std::size_t>(line.textStart()),
+               last = first + static_cast<std::size_t>(line.textLength());
+    auto shaped = std::make_shared<ShapedLine>(empty);
+    shaped->start = laid.bytes[first];
+    shaped->length = laid.bytes[last] - shaped->start;
+    shaped->width = static_cast<float>(line.naturalTextWidth());
+    shaped->is_rtl = laid.string.isRightToLeft();
+    add_glyphs(laid, line, *shaped);
+    add_stops(laid, line, *shaped);
+    out.push_back(std::move(shaped));
+  }
+  if (out.empty()) {
+    empty.stops = {{0, 0}};
+    out.push_back(std::make_shared<ShapedLine>(std::move(empty)));
   }
   return out;
 }

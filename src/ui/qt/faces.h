@@ -5,6 +5,8 @@
 
 #include "src/ui/text_system.h"
 
+class QTextLine;
+
 namespace tarv::ui {
 
 class Faces : public TextSystem {
@@ -19,7 +21,10 @@ class Faces : public TextSystem {
                                   float width);
 
  private:
+  struct Laid;
   std::uint32_t index_of(const QRawFont& font);
+  void add_glyphs(const Laid& text, const QTextLine& line, ShapedLine& out);
+  static void add_stops(const Laid& text, const QTextLine& line, ShapedLine& out);
 
   std::vector<QRawFont> faces_;
 };
