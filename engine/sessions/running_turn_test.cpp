@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "engine/base/clock.h"
+#include "engine/base/faulty_io.h"
 #include "engine/conversation/prompt_tags.h"
 #include "engine/sessions/cancel_marks.h"
 #include "engine/sessions/testing.h"
@@ -117,6 +118,33 @@ TEST_F(RunningCallsTest, WhatTheLogCannotHoldBehindOpenCallsIsWrittenAnew) {
   ASSERT_TRUE(session_->close());
   EXPECT_EQ(std::ranges::count(kinds(session_->id()), "superseded"), 1);
   EXPECT_THAT(reopened(session_->id()), ElementsAre(asSaved(turn)));
+}
+
+TEST_F(RunningCallsTest, ACrashWhileATurnIsWrittenAnewLosesNothing) {
+  const RecoveryCheckpoint running = record_;
+  InterruptedTurn turn = cancelled();
+  turn.call.reset();  // cancelled between two calls
+  std::string id;
+  faultAtEveryChange(
+      FaultyIo::Fault::stops,
+      [&] {
+        session_ = create();
+        session_->continueInterrupted(0);
+        ASSERT_TRUE(session_->saveStep(running));
+        ASSERT_TRUE(session_->saveToolResult(first_));
+      },
+      [&] { (void)session_->commitTurn(turn); },
+      [&] {
+        id = session_->id();
+        const std::string left = read(id + "/log.jsonl");
+        session_.reset();
+        write(id + "/log.jsonl", left);
+        const auto history = reopened(id);
+        ASSERT_THAT(history, SizeIs(1));
+        EXPECT_EQ(recordOf(history[0])->steps.at(0).results.at(0), saved(first_));
+      });
+  EXPECT_EQ(std::ranges::count(kinds(id), "superseded"), 1);
+  EXPECT_EQ(std::ranges::count(kinds(id), "turn_continued"), 2);
 }
 
 TEST_F(SessionTest, ACancelWaitsForNobodyAndIsNotedAllTheSame) {

@@ -129,6 +129,7 @@ class Session {
     std::size_t captures = 0;
     bool closing = false;
     bool cancelMarked = false;
+    std::optional<unsigned> continues;  // the turn before it, see continueInterrupted
   };
 
   explicit Session(std::unique_ptr<SessionJournal> journal);
@@ -139,7 +140,7 @@ class Session {
   bool attachBlobs(Records& batch) const;
   Result<> writeNew(const UserInput& user, const TurnRecord& turn, Records end = {}, Records marks = {});
   Result<Records> namesToRecord();
-  Result<> restartTurn();
+  void restartTurn();
   Result<> saveOutputs(const TurnRecord& turn);
   Result<> saveOutput(const ToolResult& result);
   Result<> set(SetKey key, std::string value);
@@ -153,6 +154,7 @@ class Session {
   const std::unique_ptr<SessionJournal> journal_;
   mutable std::timed_mutex mutex_;
   std::optional<OpenTurn> turn_;
+  bool restarts_ = false;                  // the next turn takes the place of the one that is open in the log
   std::vector<std::string> pendingBlobs_;  // stored, but no record refers to them yet
   std::vector<std::string> captures_;
   std::map<std::string, std::string> saved_;  // name to blob

@@ -39,6 +39,7 @@ Result<> Session::write(Records records, Records ending) {
   OpenTurn opened;
   bool opens = !turn_;
   if (opens) {
+    opened.continues = continues_;
     batch.push_back(TurnStarted{});
     if (continues_)
       batch.push_back(
@@ -48,10 +49,10 @@ Result<> Session::write(Records records, Records ending) {
   OpenTurn& turn = opens ? opened : *turn_;
   for (; turn.captures < captures_.size(); ++turn.captures)
     records.push_back(Item{.type = "workspace_capture", .data = captures_[turn.captures]});
-  if (opens && std::ranges::any_of(records, isLarge)) {  // blobs need the session's folder
+  if (opens && !restarts_ && std::ranges::any_of(records, isLarge)) {  // blobs need the session's folder
     TRY(journal_->commit(std::move(batch)));
     batch = {};
-    turn_.emplace();  // it is open, even when a blob can't be stored now
+    turn_.emplace().continues = continues_;  // it is open, even when a blob can't be stored now
     continues_.reset();
   }
   TRY(storeLarge(records));
@@ -63,7 +64,13 @@ Result<> Session::write(Records records, Records ending) {
   }
   if (usageDue_) batch.push_back(SetValue{SetKey::usage, usageText()});
   std::ranges::move(ending, std::back_inserter(batch));
+  if (restarts_) {
+    const LogRecord reset[] = {Item{.type = "superseded", .data = "{}"},
+                               TurnInterrupted{.reason = InterruptReason::failed}};
+    batch.insert(batch.begin(), std::begin(reset), std::end(reset));
+  }
   if (!batch.empty()) TRY(journal_->commit(std::move(batch)));
+  restarts_ = false;
   if (attached) pendingBlobs_.clear();
   usageDue_ = false;
   savedDue_.clear();
@@ -108,15 +115,13 @@ Result<> Session::writeNew(const UserInput& user, const TurnRecord& turn, Record
   return {};
 }
 
-// The turn as it stands in the log doesn't hold any more: readers leave it out, and it is written again.
-Result<> Session::restartTurn() {
+// The turn as it stands in the log doesn't hold any more: readers leave it out, and it is written again. Both
+// in one write, so that a crash leaves one of the two.
+void Session::restartTurn() {
   log::trace("session", "event=turn_restarted session={}", id());
-  Records reset;
-  reset.push_back(Item{.type = "superseded", .data = "{}"});
-  reset.push_back(TurnInterrupted{.reason = InterruptReason::failed});
-  TRY(journal_->commit(std::move(reset)));
+  restarts_ = true;
+  continues_ = turn_->continues;
   turn_.reset();
-  return {};
 }
 
 // Whole outputs and images of results that nobody has saved yet.
@@ -146,7 +151,7 @@ Result<> Session::saveStep(const RecoveryCheckpoint& checkpoint) {
   Lock lock(mutex_);
   if (turn_ && (turn_->recorded.steps() > finishedSteps(checkpoint.turn) ||
                 !turn_->recorded.runningStepFits(checkpoint.turn)))
-    TRY(restartTurn());
+    restartTurn();
   TRY(saveOutputs(checkpoint.turn));
   Records partial;
   if (!text::trim(checkpoint.assistant).empty()) items::addRunningText(partial, checkpoint.assistant);
@@ -173,7 +178,7 @@ Result<> Session::commitTurn(const ConversationFrame& frame, std::string_view la
   Lock lock(mutex_);
   const auto* interrupted = std::get_if<InterruptedTurn>(&frame);
   if (turn_ && !(turn_->recorded.fits(user, turn) && turn_->recorded.runningStepFits(turn, interrupted)))
-    TRY(restartTurn());
+    restartTurn();
   TRY(saveOutputs(turn));
 
   Records end;
