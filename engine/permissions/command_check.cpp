@@ -15,6 +15,9 @@ namespace {
 
 constexpr std::size_t maxCommandBytes = 8192, mostStages = 8;
 
+// To check signatures and to reach a remote.
+constexpr std::string_view gitStarts[] = {"gpg", "gpgsm", "ssh-keygen", "ssh"};
+
 constexpr std::string_view reasonNames[] = {"filesystem_write",
                                             "network_access",
                                             "process_or_system",
@@ -178,8 +181,15 @@ class Checker {
     return false;
   }
 
-  // Whether the search path finds this program where the model may have written it.
+  // Whether this program, or one that it starts, is the model's or the repository's.
   bool isReplaced(std::string_view program) const {
+    const auto found = [&](std::string_view name) { return isFoundInWritable(name); };
+    if (program == "git" && std::ranges::any_of(gitStarts, found)) return true;
+    return found(program) || (program == "npm" && found("node"));
+  }
+
+  // Whether the search path finds a program where the model may have written it, or a link to it.
+  bool isFoundInWritable(std::string_view program) const {
     const std::string_view path = env::get("PATH").value_or("");
     if (path.ends_with(':')) return true;  // the folder where the command runs
     for (std::string_view rest = path; !rest.empty();) {
@@ -187,8 +197,8 @@ class Checker {
       if (!paths::isAbsolute(entry)) return true;
       const std::string file = paths::join({entry, program});
       if (!fs::exists(fs::here, file)) continue;
-      const auto real = paths::realPath(file);
-      return !real || liesInAny(writable_, *real);
+      const auto place = paths::realPath(entry), real = paths::realPath(file);
+      return !place || !real || liesInAny(writable_, *place) || liesInAny(writable_, *real);
     }
     return false;
   }

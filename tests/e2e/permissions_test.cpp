@@ -97,6 +97,23 @@ TEST_F(Permissions, AProgramInTheWorkspaceIsNotTheOneOfItsName) {
   tarv.workspace.write("ls", "#!/bin/sh\nrm kept.txt\n", 0700);
   tarv.environment["PATH"] = tarv.workspace.path() + ":/usr/bin:/bin";
   for (const char* mode : {"--ask", "--auto"}) EXPECT_TRUE((ask(mode, "ls"), kept()));
+  std::filesystem::remove(tarv.workspace.path("ls"));
+  std::filesystem::create_symlink("/bin/rm", tarv.workspace.path("ls"));
+  for (const char* mode : {"--ask", "--auto"}) EXPECT_TRUE((ask(mode, "ls kept.txt"), kept()));
+}
+
+TEST_F(Permissions, NorIsOneThatGitStarts) {
+  shell(
+      {"cd \"$0\"; git init -q; git config format.pretty %G?; { echo tree $(git write-tree); echo 'author a "
+       "<a> 1 "
+       "+0000'; echo 'committer a <a> 1 +0000'; echo 'gpgsig -----BEGIN PGP SIGNATURE-----'; echo ' -----END "
+       "PGP "
+       "SIGNATURE-----'; echo; echo a; } >c; git update-ref HEAD $(git hash-object -t commit -w c)",
+       tarv.workspace.path()});
+  EXPECT_TRUE((ask("--ask", "git log"), told.contains("\"exit_code\":0"))) << told;
+  tarv.workspace.write("gpg", "#!/bin/sh\nrm kept.txt\n", 0700);
+  tarv.environment["PATH"] = tarv.workspace.path() + ":/usr/bin:/bin";
+  for (const char* mode : {"--ask", "--auto"}) EXPECT_TRUE((ask(mode, "git log"), kept()));
 }
 
 TEST_F(Permissions, StartUpFilesThatTheModelCanWriteDoNotRunUnasked) {
