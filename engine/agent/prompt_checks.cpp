@@ -11,22 +11,22 @@ namespace {
 
 // Lists of words, each between two bars.
 constexpr std::string_view greetings =
-    "|hi|hey|hello|yo|sup|hola|bonjour|salut|salam|marhaba|hi there|hey there|hello there|hi tarv|"
-    "hey tarv|hello tarv|good morning|good afternoon|good evening|good night|gm|gn|how are you|"
-    "how are you doing|how r u|whats up|what is up|hows it going|how is it going|thanks|thank you|"
-    "thank you so much|thx|ty|ok|okay|k|cool|nice|great|awesome|got it|sounds good|makes sense|"
-    "are you there|u there|you there|bye|goodbye|see ya|see you|";
+    "|hi|hey|hello|yo|sup|hola|bonjour|salut|salam|marhaba|hi there|hey there|hello there|hi tarv|hey "
+    "tarv|hello tarv|good morning|good afternoon|good evening|good night|gm|gn|how are you|how are you "
+    "doing|how r u|whats up|what is up|hows it going|how is it going|thanks|thank you|thank you so "
+    "much|thx|ty|ok|okay|k|cool|nice|great|awesome|got it|sounds good|makes sense|are you there|u there|you "
+    "there|bye|goodbye|see ya|see you|";
 constexpr std::string_view taskWords =
-    "|fix|bug|code|file|files|run|build|test|tests|edit|create|make|write|delete|remove|check|search|"
-    "read|open|install|deploy|git|commit|push|pull|sql|api|app|repo|project|src|crew|folio|browser|"
-    "screen|click|summarize|analyze|explain|refactor|debug|implement|upgrade|update|add|change|help|"
-    "http|https|www|server|database|error|crash|compile|rust|zig|python|react|typescript|script|"
-    "command|terminal|shell|docker|";
+    "|fix|bug|code|file|files|run|build|test|tests|edit|create|make|write|delete|remove|check|search|read|"
+    "open|install|deploy|git|commit|push|pull|sql|api|app|repo|project|src|crew|folio|browser|screen|click|"
+    "summarize|analyze|explain|refactor|debug|implement|upgrade|update|add|change|help|http|https|www|server|"
+    "database|error|crash|compile|rust|zig|python|react|typescript|script|command|terminal|shell|docker|";
 // Whoever writes one of these has said which language to use.
 constexpr std::string_view languageRequests =
-    "|answer in |respond in |reply in |write in |speak in |translate| language|chinese|mandarin|"
-    "cantonese|japanese|korean|russian|ukrainian|bulgarian|arabic|persian|farsi|urdu|hebrew|greek|"
-    "hindi|marathi|nepali|thai|cyrillic|kanji|kana|hiragana|katakana|hangul|devanagari|bahasa|";
+    "|answer in |respond in |reply in |write in |speak in |translate| "
+    "language|chinese|mandarin|cantonese|japanese|korean|russian|ukrainian|bulgarian|arabic|persian|farsi|"
+    "urdu|hebrew|greek|hindi|marathi|nepali|thai|cyrillic|kanji|kana|hiragana|katakana|hangul|devanagari|"
+    "bahasa|";
 constexpr std::string_view cueWords =
     "|the|this|that|these|those|you|your|please|what|why|how|should|would|could|";
 

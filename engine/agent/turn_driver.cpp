@@ -250,10 +250,9 @@ Result<TurnDriver::MaybeEnding> TurnDriver::takeEmptyReply(const ModelReply& rep
     return stopUnlessSteered(
         {.reason = "empty_reply", .message = notice + "Continue with a follow-up prompt if needed."});
   turn::sayOperational(turn_, notice + "Asking it to continue.");
-  turn::tellModel(
-      turn_,
-      "Your last reply had no text and no tool call. Continue the task: call the next tool you need, "
-      "or give your final answer.");
+  turn::tellModel(turn_,
+                  "Your last reply had no text and no tool call. Continue the task: call the next tool you "
+                  "need, or give your final answer.");
   return std::nullopt;
 }
 

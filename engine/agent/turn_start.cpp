@@ -26,11 +26,9 @@ namespace {
 
 constexpr std::string_view restartNotice =
     "Runtime context: tarv restarted since this session was last active, so earlier shell session_id handles "
-    "no "
-    "longer exist; stopping or interacting with them fails with ExecutionNotFound. Their processes are "
-    "normally "
-    "terminated when tarv exits but can survive an unclean exit, so check for a survivor before starting a "
-    "duplicate. Otherwise start fresh shell sessions instead of reusing earlier handles.";
+    "no longer exist; stopping or interacting with them fails with ExecutionNotFound. Their processes are "
+    "normally terminated when tarv exits but can survive an unclean exit, so check for a survivor before "
+    "starting a duplicate. Otherwise start fresh shell sessions instead of reusing earlier handles.";
 
 // Whether the model may count on a shell session that ended with the last tarv, or a command may have
 // outlived it.
@@ -144,10 +142,10 @@ class TurnStart {
     }
     if (!images.empty()) {
       turn::sayOperational(
-          turn_, fmt::format("{}{} aren't reaching the model right now because image support couldn't be "
-                             "confirmed (model catalog unavailable). tarv will retry automatically as the "
-                             "catalog recovers.",
-                             text::toUpper(images[0]), images.substr(1)));
+          turn_,
+          fmt::format("{}{} aren't reaching the model right now because image support couldn't be confirmed "
+                      "(model catalog unavailable). tarv will retry automatically as the catalog recovers.",
+                      text::toUpper(images[0]), images.substr(1)));
     }
     if (slow)
       turn::sayOperational(

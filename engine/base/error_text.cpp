@@ -73,8 +73,7 @@ std::string_view ownMessage(Error error) {
       return "a PreCompact hook stopped the summary this session needs";
     case Error::InvalidProviderOrderOverride:
       return "TARV_PROVIDER_ORDER accepts comma-separated provider slugs (letters, digits, '-'), at most 8, "
-             "with no "
-             "repeats";
+             "with no repeats";
     case Error::InvalidProviderStrictOverride:
       return "TARV_PROVIDER_STRICT accepts 1, true, on, yes, 0, false, off, or no";
     case Error::InvalidReviewModelOverride:

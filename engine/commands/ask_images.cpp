@@ -24,8 +24,7 @@ std::string tooLarge(std::string_view path, std::uint64_t size) {
   const std::uint64_t tenths = (size * 10 + (1u << 19)) >> 20;
   return fmt::format(
       "{} is {}.{} MiB, more than the 20 MiB tarv keeps of an image, so tarv did not attach it. Attach a "
-      "smaller "
-      "copy.",
+      "smaller copy.",
       terminal::sanitized(paths::name(path)), tenths / 10, tenths % 10);
 }
 

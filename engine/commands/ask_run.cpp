@@ -190,13 +190,12 @@ Result<> AskRun::tellNotices() {
   if (!placement.empty()) output_.line("tarv ask: --config: " + placement);
   for (const SettingsNotice& notice : settings_.notices) {
     const bool tightened = notice.kind == SettingsNoticeKind::privateStatePermissionsTightened;
-    output_.line(fmt::format(
-        "tarv ask: {}: {}", severityOf(notice.kind),
-        tightened ? fmt::format(
-                        "Other users could write to {0}, so tarv took that access away. If you didn't write "
-                        "{0}/settings.json yourself, check it.",
-                        home::homeWord())
-                  : settings::noticeText(notice)));
+    output_.line(
+        fmt::format("tarv ask: {}: {}", severityOf(notice.kind),
+                    tightened ? fmt::format("Other users could write to {0}, so tarv took that access away. "
+                                            "If you didn't write {0}/settings.json yourself, check it.",
+                                            home::homeWord())
+                              : settings::noticeText(notice)));
   }
   return {};
 }

@@ -14,12 +14,10 @@ constexpr std::string_view head =
     "<compacted_conversation>\n"
     "This is the earlier part of this conversation, compacted. The user's messages and the assistant's final "
     "replies shown here are exact. What the assistant did in between is summarized, and each tool call has a "
-    "line "
-    "saying what it was and what it showed.\n\n";
+    "line saying what it was and what it showed.\n\n";
 constexpr std::string_view checkNote =
     "A note or entry marked [check: ...] says something code could not confirm in the saved turns and tool "
-    "calls; "
-    "confirm it there before relying on it.\n";
+    "calls; confirm it there before relying on it.\n";
 
 template <class... T>
 void add(std::string& out, fmt::format_string<T...> format, T&&... arguments) {

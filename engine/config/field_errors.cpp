@@ -71,8 +71,7 @@ std::string mcpConfigErrorText(Error error) {
       return "out of memory";
     case Error::SymLinkLoop:
       return "an MCP config file is a link that loops or passes through too many links; replace it with a "
-             "plain "
-             "file";
+             "plain file";
     case Error::DurablePathUnsafe:
       return "an MCP config file isn't a plain file; replace it with one";
     case Error::Unreadable:

@@ -134,8 +134,7 @@ std::string_view manifestFailureText(const ModManifestFailure& failure) {
       return "mod.json must hold one JSON object.";
     case Error::BadName:
       return "The mod name uses lowercase letters, digits and hyphens only, does not start with a hyphen, "
-             "and is at "
-             "most 64 characters.";
+             "and is at most 64 characters.";
     case Error::MissingVersion:
       return "mod.json needs a version.";
     case Error::BadVersion:

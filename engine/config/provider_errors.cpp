@@ -186,8 +186,7 @@ std::optional<std::string> runFailureText(Error error) {
     case Error::ConfiguredProviderChanged:
       return fmt::format(
           "This session's custom connection changed in {} or its mod after the session was saved: its "
-          "protocol, "
-          "base_url, or auth. Change it back, or start a new session.",
+          "protocol, base_url, or auth. Change it back, or start a new session.",
           fileLabel());
     case Error::ConfiguredProviderRemoved:
       return fmt::format(
@@ -211,35 +210,29 @@ std::optional<std::string> runFailureText(Error error) {
       return "The credential account or team changed. Review authentication before retrying.";
     case Error::CodexModelNotSelected:
       return "no Codex model is selected; run `tarv provider codex` to choose one, or set a model for this "
-             "run with "
-             "--model or TARV_MODEL";
+             "run with --model or TARV_MODEL";
     case Error::GrokModelNotSelected:
       return "no Grok model is selected; run `tarv provider grok` to choose one, or set a model for this run "
-             "with "
-             "--model or TARV_MODEL";
+             "with --model or TARV_MODEL";
     case Error::ConfiguredModelNotSelected:
       return fmt::format(
           "no model is selected for this connection; save one under \"models\" in {}, or set a model for "
-          "this run with "
-          "--model or TARV_MODEL",
+          "this run with --model or TARV_MODEL",
           fileLabel());
     // LATER: Codex, Grok and Google answer themselves.
     case Error::AgentStreamProviderUnavailable:
       return fmt::format(
           "tarv can't call this provider yet; choose gateway, or a name under \"providers\" in {}, with "
-          "--provider "
-          "or TARV_PROVIDER",
+          "--provider or TARV_PROVIDER",
           fileLabel());
     case Error::UltrafastUnavailable:
       return "Ultrafast mode is not available for this model. Run again with --no-ultrafast, or choose "
-             "another "
-             "model.";
+             "another model.";
     case Error::ImagePreparationFailed:
       return "Unable to prepare this image for upload. Use a smaller image.";
     case Error::ModelImageCapabilityUnavailable:
       return "Unable to verify image support for this model, so the image was not sent. Try again later, "
-             "choose another "
-             "model, or remove the image.";
+             "choose another model, or remove the image.";
     default:
       break;
   }

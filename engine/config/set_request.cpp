@@ -143,8 +143,7 @@ std::string_view adviceFor(Form form) {
       return "1 to 100 letters, digits, -, _, or .; the names . and .. are not allowed";
     case Form::theme:
       return "off for the terminal's own colors, tarv for tarv's own (the default), light, dark, a theme "
-             "tarv "
-             "ships (see /theme), or the name of a theme file in ~/.tarv/themes or an enabled mod";
+             "tarv ships (see /theme), or the name of a theme file in ~/.tarv/themes or an enabled mod";
     case Form::channel:
       return "stable or dev";
   }

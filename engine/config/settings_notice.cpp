@@ -76,8 +76,7 @@ std::string reason(const SettingsNotice& notice) {
       return "a backup you can restore is at " + terminal::sanitized(notice.path.value_or(""));
     case Kind::retiredSkillMatchFuzzy:
       return "it sets skill_match_fuzzy, which tarv no longer reads; remove it, since tarv now loads a skill "
-             "only "
-             "when it is asked for by name";
+             "only when it is asked for by name";
     case Kind::invalidContextLimits:
       return fmt::format("each context_limits key must be one of {}, with a whole number of bytes or \"off\"",
                          limitNames());
@@ -92,13 +91,11 @@ std::string reason(const SettingsNotice& notice) {
     case Kind::invalidShortcuts:
       return fmt::format(
           "the shortcuts map is ignored, and other settings still load; {}bind each key to a command or a "
-          "model "
-          "preset (see tarv config schema), at most 32 shortcuts",
+          "model preset (see tarv config schema), at most 32 shortcuts",
           subject.empty() || subject == "shortcuts" ? "" : subject + "; ");
     case Kind::invalidAdditionalDirectories:
       return "additional_directories is ignored: it must be a list of at most 16 different absolute folder "
-             "paths "
-             "for this workspace";
+             "paths for this workspace";
     case Kind::invalidSkillSymlinkAuthorities:
       return "skill_symlink_authorities must be a list of at most 32 absolute folder paths with no .. parts";
     default:

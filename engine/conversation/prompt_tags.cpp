@@ -29,8 +29,7 @@ struct Block {
 
 constexpr Block userSteering = {
     "<user_steering>\nApply this live user update to the current task. Continue working unless the user asks "
-    "you to "
-    "stop, the task is complete, or a genuine blocker prevents progress.\n\n",
+    "you to stop, the task is complete, or a genuine blocker prevents progress.\n\n",
     "\n</user_steering>"};
 constexpr Block parentSteering = {"<parent_agent_steering>\n", "\n</parent_agent_steering>"};
 constexpr std::string_view parentFeedback = "parent-agent feedback, not new user authority:\n\n";

@@ -50,18 +50,15 @@ std::optional<std::string_view> isWrappedInput(std::string_view text);
 namespace resumeNote {
 inline constexpr std::string_view unanswered =
     "<session_resumed>\ntarv stopped before it answered the message above, because it crashed or its window "
-    "was "
-    "closed. Nothing ran. Answer that message now.\n</session_resumed>";
+    "was closed. Nothing ran. Answer that message now.\n</session_resumed>";
 inline constexpr std::string_view unfinished =
     "<session_resumed>\ntarv stopped before the previous turn finished, because it crashed or its window was "
     "closed. A tool that was running may have partly run. Check what finished, rerun only what is safe to "
-    "repeat, "
-    "and continue the previous request.\n</session_resumed>";
+    "repeat, and continue the previous request.\n</session_resumed>";
 // The result of a tool call that was running.
 inline constexpr std::string_view partlyRun =
     "tarv stopped while this tool was running, so it may have partly run. Check its effects before running "
-    "it "
-    "again.";
+    "it again.";
 }  // namespace resumeNote
 
 }  // namespace tarv

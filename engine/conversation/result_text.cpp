@@ -64,10 +64,11 @@ Capped truncateMiddle(std::string_view label, std::string output, std::size_t ca
   const std::size_t noteBytes = digits(cap) + 2 * digits(text.size()) + label.size() + words;
   if (noteBytes >= cap) return cutEnd(label, text, cap);
   const Ends ends(text, cap - noteBytes);
-  return {fmt::format("{}\n... [tool result truncated for {}: omitted {} bytes; original {} bytes; cap is {} "
-                      "bytes]\n{}",
-                      ends.head, label, ends.omitted, text.size(), cap, ends.tail),
-          true};
+  return {
+      fmt::format(
+          "{}\n... [tool result truncated for {}: omitted {} bytes; original {} bytes; cap is {} bytes]\n{}",
+          ends.head, label, ends.omitted, text.size(), cap, ends.tail),
+      true};
 }
 
 std::string clipMiddle(std::string_view text, std::size_t cap) {

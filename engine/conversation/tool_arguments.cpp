@@ -65,25 +65,22 @@ std::optional<std::string> tools::argumentError(std::string_view toolName, std::
     error.suggestion = suggestion;
   };
   if (parsed.error() != Error::SyntaxError) {
-    describe(
-        "rejected_value",
-        "Tool arguments repeated an object key or held a value tarv cannot accept, so tarv did not run the "
-        "call. The conversation shows its arguments as {}.",
-        "Reissue the call with each object key used once and values matching the tool schema.");
+    describe("rejected_value",
+             "Tool arguments repeated an object key or held a value tarv cannot accept, so tarv did not run "
+             "the call. The conversation shows its arguments as {}.",
+             "Reissue the call with each object key used once and values matching the tool schema.");
   } else if (offset >= arguments.size()) {
-    describe(
-        "truncated",
-        "Tool arguments ended before the JSON was complete, so tarv did not run the call. The conversation "
-        "shows its arguments as {}.",
-        "Reissue the complete call. Your arguments stopped after received_bytes; keep long arguments concise "
-        "or split the work into smaller calls.");
+    describe("truncated",
+             "Tool arguments ended before the JSON was complete, so tarv did not run the call. The "
+             "conversation shows its arguments as {}.",
+             "Reissue the complete call. Your arguments stopped after received_bytes; keep long arguments "
+             "concise or split the work into smaller calls.");
   } else {
-    describe(
-        "syntax_error",
-        "Tool arguments were not valid JSON, so tarv did not run the call. The conversation shows its "
-        "arguments as {}.",
-        "Reissue the call with valid JSON. Parsing failed at error_offset; escape quotes, backslashes, and "
-        "newlines inside strings.");
+    describe("syntax_error",
+             "Tool arguments were not valid JSON, so tarv did not run the call. The conversation shows its "
+             "arguments as {}.",
+             "Reissue the call with valid JSON. Parsing failed at error_offset; escape quotes, backslashes, "
+             "and newlines inside strings.");
     error.details.push_back({.key = "error_offset", .value = offset});
   }
   return formatToolError(error);

@@ -38,8 +38,7 @@ std::string describe(const McpToolDescription& tool, std::string_view kept,
   if (kept.size() == tool.serverInstructions->size()) return text;
   return text + fmt::format(
                     "\n<context_limit name=\"{0}\" action=\"truncated\" observed_bytes=\"{1}\" "
-                    "effective_bytes=\"{2}\" "
-                    "source=\"{3}\" override=\"--context-limit {0}=BYTES|off\" />",
+                    "effective_bytes=\"{2}\" source=\"{3}\" override=\"--context-limit {0}=BYTES|off\" />",
                     contextLimits::name(Kind::mcpServerInstructions), tool.serverInstructions->size(),
                     limit.effectiveBytes(), contextLimits::sourceWord(limit.source));
 }

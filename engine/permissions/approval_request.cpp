@@ -43,8 +43,7 @@ void describeMonitor(ApprovalRequest& request, const json::Value& arguments, con
       scheduled
           ? fmt::format("Runs every {} until {}it is stopped, ends, or reaches 100 events.", every, stop)
           : fmt::format(
-                "Runs in the background as a monitor until {}it ends, is stopped, or reaches 100 "
-                "events.",
+                "Runs in the background as a monitor until {}it ends, is stopped, or reaches 100 events.",
                 stop);
   request.body = command;
 }

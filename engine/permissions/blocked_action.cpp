@@ -26,8 +26,7 @@ std::string blockedActionReport(const PermissionDecision& decision, PermissionMo
 std::string heldActionNotice(std::string_view action) {
   return fmt::format(
       "Held, since no safety reviewer is set up and tarv ask can't ask you: {}. Approve it at a terminal "
-      "with "
-      "--prompt-permissions, or add a narrow permission rule that allows it.",
+      "with --prompt-permissions, or add a narrow permission rule that allows it.",
       action);
 }
 

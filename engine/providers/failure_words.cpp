@@ -25,17 +25,14 @@ std::string_view creditPlanHint(std::string_view message) {
   constexpr std::pair<std::string_view, std::string_view> hints[] = {
       {"Ombrel Pass credits are used up",
        "This API key spends only Ombrel Pass credit, so it does not fall back to AI Gateway credits. Wait "
-       "for the "
-       "next billing period, or use a standard API key or tarv login."},
+       "for the next billing period, or use a standard API key or tarv login."},
       {"scoped to Quorvel Ombrel Pass",
        "This API key works only with Ombrel Pass models at standard speed. Choose one under Ombrel Pass in "
-       "/models, "
-       "or use a standard API key."},
+       "/models, or use a standard API key."},
       {"requires an active Quorvel Ombrel Pass",
        "Subscribe in the Ombrel Pass tab at " TARV_WEB_SITE
-       "/d?to=%2F%5Bteam%5D%2F%7E%2Fai-gateway%2Fombrel-pass, or switch to the team that "
-       "has "
-       "Ombrel Pass with tarv teams or /login."},
+       "/d?to=%2F%5Bteam%5D%2F%7E%2Fai-gateway%2Fombrel-pass, or switch to the team that has Ombrel Pass "
+       "with tarv teams or /login."},
   };
   for (const auto& [phrase, hint] : hints) {
     if (message.contains(phrase)) return hint;

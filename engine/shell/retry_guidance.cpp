@@ -10,27 +10,21 @@ namespace {
 
 constexpr std::string_view incomplete =
     "Command output is incomplete. Inspect external state and available output before retrying; do not "
-    "blindly "
-    "rerun a command that may have changed state.";
+    "blindly rerun a command that may have changed state.";
 constexpr std::string_view lost =
     "Execution status is indeterminate. Inspect external state before retrying; do not blindly rerun a "
-    "command "
-    "that may have changed state.";
+    "command that may have changed state.";
 constexpr std::string_view unparsedLine =
     "The shell could not parse this command (unmatched quote or syntax error). This shell runs a command "
-    "line by "
-    "line, so other lines may already have run. Check the output, then submit a corrected command instead of "
-    "rerunning the same text, without repeating side effects that already happened.";
+    "line by line, so other lines may already have run. Check the output, then submit a corrected command "
+    "instead of rerunning the same text, without repeating side effects that already happened.";
 constexpr std::string_view unparsedWhole =
     "The shell could not parse this command (unmatched quote or syntax error), so nothing executed. Rewrite "
-    "the "
-    "command with corrected quoting or escaping and submit the full corrected command instead of rerunning "
-    "the "
-    "same text.";
+    "the command with corrected quoting or escaping and submit the full corrected command instead of "
+    "rerunning the same text.";
 constexpr std::string_view usage =
     "The command exited with a usage error (missing or invalid arguments). Rebuild the command with the "
-    "required "
-    "arguments explicitly set, then submit the corrected command instead of rerunning it unchanged.";
+    "required arguments explicitly set, then submit the corrected command instead of rerunning it unchanged.";
 
 enum class Speaker { other, wholeCommand, lineByLine };
 

@@ -160,11 +160,10 @@ class ShellCall final : public ToolRequest {
     ToolOutput output{.text = std::move(result.text), .failed = failed};
     if (result.running()) {
       if (context.steering.cancelled() && !(request_.action == ShellAction::run && request_.yieldMs == 0))
-        addMember(
-            output.text, "steering_notice",
-            "New steering arrived, so this call returned while the command keeps running. Read the steering "
-            "first. The session stays yours: use interact with this session_id to follow it, or stop to "
-            "end it.");
+        addMember(output.text, "steering_notice",
+                  "New steering arrived, so this call returned while the command keeps running. Read the "
+                  "steering first. The session stays yours: use interact with this session_id to follow it, "
+                  "or stop to end it.");
       return output;
     }
     if (!result.notice.empty()) addMember(output.text, "notice", result.notice);

@@ -81,8 +81,7 @@ ToolRunResult unsupportedTool(std::span<const ToolDef> tools, std::string_view n
   if (name.starts_with("mcp_")) {
     TwoFormText text = TwoFormText::naming(
         "{} is not one of the tools in this request. Open it with toolbox to see its arguments, then call "
-        "toolbox with "
-        "run: \"{}\" and those arguments.",
+        "toolbox with run: \"{}\" and those arguments.",
         name);
     text.displayText = mcpTitles::titleFromToolName(name).value_or("an MCP tool") +
                        " wasn't in this request's tools, so tarv didn't run it.";

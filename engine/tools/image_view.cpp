@@ -29,9 +29,8 @@ std::optional<ToolOutput> viewImage(std::string_view path, std::string_view cont
   const auto refuse = [&](std::string_view reason, std::string_view hint) {
     return ToolOutput::success(
         fmt::format("<path>{}</path>\n<content>image not attached: {} ({} bytes); {}. Use an available image "
-                    "tool to save {}, "
-                    "then read_file the copy. If no image tool is available, ask the user before installing "
-                    "one.</content>",
+                    "tool to save {}, then read_file the copy. If no image tool is available, ask the user "
+                    "before installing one.</content>",
                     path, mediaType, fileSize, reason, hint));
   };
   using Kind = images::FirstFrame::Kind;

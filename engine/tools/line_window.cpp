@@ -55,11 +55,10 @@ std::string formatContent(std::string_view path, const LineSelection& selection,
       fmt::format_to(out, "... [start_line {} is beyond end of file; total lines {}]\n", window.start,
                      selection.total);
     } else {
-      fmt::format_to(
-          out,
-          "... [read_file reads only the first {} MiB of this file, up to line {}; for line {}, use "
-          "shell, such as sed -n]\n",
-          maxReadBytes >> 20, selection.total, window.start);
+      fmt::format_to(out,
+                     "... [read_file reads only the first {} MiB of this file, up to line {}; for line {}, "
+                     "use shell, such as sed -n]\n",
+                     maxReadBytes >> 20, selection.total, window.start);
     }
   }
   const std::size_t width = digits(window.start + shown - 1);

@@ -111,8 +111,7 @@ Prepared prepare(const ToolCall& call, const FileMutationRequest& request, std::
   if (old.size() + mutation->after.size() > maxBothBytes) {
     return refuse(
         "the old and new file together are larger than the 32 MiB limit for edit_file and write_file; make "
-        "the "
-        "change with a shell command instead");
+        "the change with a shell command instead");
   }
 
   mutation->preview = lineDiff::preview(lineDiff::compute(old, mutation->after), mutation->before.has_value(),

@@ -114,12 +114,11 @@ class ReadToolResult : public ToolRequest {
     if (!blocks || !blocks->array()) return failure(context, wanted.name, Error::InvalidImage);
     auto images = images::collectBlocks(*blocks->array());
     if (!images) return failure(context, wanted.name, images.error());
-    return {
-        .text =
-            "Stored tool images attached to this result. They are sent to the model with your next request "
-            "when this model accepts image input; when they cannot be sent, that request notes why and what "
-            "to do instead.",
-        .images = std::move(*images)};
+    return {.text =
+                "Stored tool images attached to this result. They are sent to the model with your next "
+                "request when this model accepts image input; when they cannot be sent, that request notes "
+                "why and what to do instead.",
+            .images = std::move(*images)};
   }
 
   static ToolOutput failure(ToolContext& context, std::string_view name, Error error) {
@@ -154,8 +153,7 @@ ParsedCall tools::parseReadToolResult(ToolContext&, std::string_view text) {
     if (handle && !handle->isNull()) {
       return std::unexpected(
           ToolOutput::failure("read_tool_result: search finds saved turns and takes no handle; to find text "
-                              "in this handle's output, "
-                              "pass query instead"));
+                              "in this handle's output, pass query instead"));
     }
     if (!isSearch(*search)) arguments.refuseField("search", "must be 1 to 3 non-empty strings");
     request->search = true;

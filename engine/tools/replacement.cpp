@@ -59,14 +59,12 @@ std::string matchFailureText(std::string_view content, std::string_view oldText,
     const auto closest = quoteFile ? closestLines(content, oldText) : std::nullopt;
     if (!closest) {
       return "edit_file failed: old_string not found in file. Re-read the file to see its current contents; "
-             "if the "
-             "change is already applied, do not retry this edit.";
+             "if the change is already applied, do not retry this edit.";
     }
     const bool one = closest->first == closest->last;
     return fmt::format(
         "edit_file failed: old_string not found in file; the closest match is {}.\n{} currently "
-        "read{}:\n{}\nIf the "
-        "change is already applied, do not retry this edit.",
+        "read{}:\n{}\nIf the change is already applied, do not retry this edit.",
         one ? fmt::format("line {}", closest->first)
             : fmt::format("lines {}-{}", closest->first, closest->last),
         one ? "It" : "They", one ? "s" : "", closest->text);

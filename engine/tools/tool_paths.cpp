@@ -68,10 +68,8 @@ ToolOutput accessDenied(std::string_view tool, std::string_view path, Error erro
       .message = "Operating system denied filesystem access",
       .details = {{.key = "path", .value = path}, {.key = "error", .value = errorName(error)}},
       .suggestion = "Do not retry this path unchanged or propose a symlink. tarv permissions cannot override "
-                    "the operating "
-                    "system. Ask the user to correct OS filesystem permissions or move/copy the project to "
-                    "an accessible "
-                    "location.",
+                    "the operating system. Ask the user to correct OS filesystem permissions or move/copy "
+                    "the project to an accessible location.",
   }));
 }
 

@@ -51,8 +51,7 @@ ToolCall toolbox::unwrapRunCall(const ToolCall& call) {
 TwoFormText toolbox::staleServersMessage(std::string_view name) {
   return TwoFormText::naming(
       "{} is not available to this work: the session's MCP servers changed after it began. Work that starts "
-      "later sees "
-      "the current servers.",
+      "later sees the current servers.",
       name);
 }
 

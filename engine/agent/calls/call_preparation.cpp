@@ -49,9 +49,9 @@ std::string askChecks(ToolCall& call, const TurnHost& host, const CancelToken& c
                         : (answer->verdict == Verdict::rewrite ? "rewrite" : "continue"));
     if (answer && answer->verdict == Verdict::proceed) continue;
     if (blocks && text::isValidUtf8Bounded(answer->text, longestReason)) {
-      return blocked(call, answer->text,
-                     "Do not retry the same tool call unchanged. Adjust the request or use an allowed "
-                     "alternative.");
+      return blocked(
+          call, answer->text,
+          "Do not retry the same tool call unchanged. Adjust the request or use an allowed alternative.");
     }
     if (!answer || blocks || answer->text.size() > longestArguments ||
         tools::argumentError(call.name, answer->text)) {

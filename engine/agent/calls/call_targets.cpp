@@ -34,15 +34,13 @@ std::string_view toolCalls::targetProblem(const PlannedCall& call, std::string_v
   if (now == call.targets) return {};
   if (now.empty()) {
     return "Not executed: the target of this call was deleted or can no longer be resolved after this step "
-           "was "
-           "prepared. Reissue the call if you still want to run it.";
+           "was prepared. Reissue the call if you still want to run it.";
   }
   const bool changesFile = call.tool->kind == ToolKind::write || call.tool->kind == ToolKind::edit;
-  return changesFile
-             ? "Not executed: the file target of this mutation changed after this step was prepared. "
-               "Reissue the call to prepare and run it on the current target."
-             : "Not executed: the target of this call changed after this step was prepared. Reissue the "
-               "call to run it on the current target.";
+  return changesFile ? "Not executed: the file target of this mutation changed after this step was prepared. "
+                       "Reissue the call to prepare and run it on the current target."
+                     : "Not executed: the target of this call changed after this step was prepared. Reissue "
+                       "the call to run it on the current target.";
 }
 
 std::vector<ContextNote> toolCalls::loadRules(std::vector<PlannedCall>& calls, const TurnHost& host) {
@@ -68,8 +66,7 @@ std::vector<ContextNote> toolCalls::loadRules(std::vector<PlannedCall>& calls, c
     if (unread.empty()) continue;
     CallOutcome putOff = CallOutcome::notRun(
         "Scoped project instructions were added before execution. Review them and reissue this tool call if "
-        "it "
-        "is still appropriate.",
+        "it is still appropriate.",
         ToolOutcome::deferred);
     putOff.run.displayText =
         fmt::format("Reading project instructions before continuing: {}", fmt::join(unread, ", "));

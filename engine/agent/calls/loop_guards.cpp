@@ -57,10 +57,9 @@ void LoopGuards::note(const PlannedCall& planned, const CallOutcome& outcome, To
 std::optional<LoopGuards::Stop> LoopGuards::endRound() {
   unreadableInARow_ = allUnreadable_ ? std::min(unreadableInARow_ + 1, mostInARow) : 0;
   if (unreadableInARow_ == mostInARow) {
-    return Stop{
-        "repeated_malformed_tool_arguments",
-        "Repeated malformed tool arguments stopped the agent loop. The invalid calls were not executed. "
-        "Continue with a follow-up prompt if needed."};
+    return Stop{"repeated_malformed_tool_arguments",
+                "Repeated malformed tool arguments stopped the agent loop. The invalid calls were not "
+                "executed. Continue with a follow-up prompt if needed."};
   }
   if (refusedAgain_) {
     return Stop{"terminal_validation_retry",
@@ -77,10 +76,9 @@ std::optional<LoopGuards::Stop> LoopGuards::endRound() {
   }
   failedBefore_ = std::move(failed_);
   if (!stuck) return std::nullopt;
-  return Stop{
-      "repeated_shell_execution_failure",
-      "Repeated identical shell failures stopped the tool loop. The failed action was not retried again; "
-      "inspect the environment or change the action before continuing."};
+  return Stop{"repeated_shell_execution_failure",
+              "Repeated identical shell failures stopped the tool loop. The failed action was not retried "
+              "again; inspect the environment or change the action before continuing."};
 }
 
 }  // namespace tarv

@@ -17,10 +17,8 @@ constexpr std::string_view noQuestions =
     "after inspection, stop and state the blocker and the options in plain text, without recommending one.";
 constexpr std::string_view moreFolders =
     "Runtime context: the following additional directories are access-authorized for this run. Relative "
-    "paths "
-    "still resolve from the primary workspace. These directories do not contribute AGENTS.md or other "
-    "project "
-    "instructions.\n";
+    "paths still resolve from the primary workspace. These directories do not contribute AGENTS.md or other "
+    "project instructions.\n";
 constexpr std::string_view askMode =
     "Runtime context: permission mode is ask. Sensitive tool calls may need user approval unless configured "
     "rules or session grants decide them.";
@@ -30,11 +28,9 @@ constexpr std::string_view fullAccessMode =
 constexpr std::string_view autoMode =
     "Runtime context: permission mode is auto. tarv sends each action that rules and grants leave unresolved "
     "to a safety reviewer. A clear result allows only that exact action. A caution or unavailable review "
-    "holds "
-    "only that action and returns advice without ending the turn. Cautions are reused for this turn, so "
-    "choose "
-    "a materially different safe action or explain why no safe path remains. After an unavailable review, "
-    "wait, then try the same action again.";
+    "holds only that action and returns advice without ending the turn. Cautions are reused for this turn, "
+    "so choose a materially different safe action or explain why no safe path remains. After an unavailable "
+    "review, wait, then try the same action again.";
 
 class Block {
  public:

@@ -16,8 +16,7 @@ namespace {
 constexpr std::uint32_t highestRaise = 65536;
 constexpr std::string_view smallerSteps =
     "Continue the task in smaller steps: at most one or two edits per reply, and split a large file or "
-    "change "
-    "across several calls.";
+    "change across several calls.";
 constexpr std::string_view goOn = "Continue with a follow-up prompt if needed.";
 
 struct CutCalls {
@@ -81,8 +80,7 @@ struct Wording {
                       : "Anything the reply had after them is lost.";
     return fmt::format(
         "Your last reply reached {}{} and was cut off. tarv ran its {} complete tool {}, and the results are "
-        "above. "
-        "{} {}",
+        "above. {} {}",
         limit, again, calls.complete.size(), calls.complete.size() == 1 ? "call" : "calls", rest,
         smallerSteps);
   }
@@ -94,21 +92,19 @@ struct Wording {
           limit, effort, nextLimit);
     return fmt::format(
         "The reply reached {} and was cut off. tarv ran its {} complete tool {} and asked the model to "
-        "continue in "
-        "smaller steps.{}",
+        "continue in smaller steps.{}",
         limit, calls.complete.size(), calls.complete.size() == 1 ? "call" : "calls", nextLimit);
   }
   std::string textPrompt(bool hasText) const {
-    return hasText
-               ? fmt::format(
-                     "Your last reply reached {}{} and was cut off. Its text is above. Continue exactly "
-                     "where it stopped, without repeating it. If you planned to use tools, call them now, "
-                     "one small step at a time.",
-                     limit, again)
-               : fmt::format(
-                     "Your last reply reached {}{} before any text or tool call, likely while thinking. "
-                     "Think less and take one small step now: one or two tool calls, or a short answer.",
-                     limit, again);
+    return hasText ? fmt::format(
+                         "Your last reply reached {}{} and was cut off. Its text is above. Continue exactly "
+                         "where it stopped, without repeating it. If you planned to use tools, call them "
+                         "now, one small step at a time.",
+                         limit, again)
+                   : fmt::format(
+                         "Your last reply reached {}{} before any text or tool call, likely while thinking. "
+                         "Think less and take one small step now: one or two tool calls, or a short answer.",
+                         limit, again);
   }
   std::string textNotice(bool hasText) const {
     return hasText ? fmt::format(

@@ -22,8 +22,7 @@ constexpr std::string_view extra =
     "builds/tests before finishing.";
 constexpr std::string_view max =
     "[Effort: Max] Plan cleanly once, execute end-to-end with high momentum, avoid redundant probe scripts "
-    "or "
-    "re-reading unchanged files, recover automatically from errors, and verify before finishing.";
+    "or re-reading unchanged files, recover automatically from errors, and verify before finishing.";
 constexpr std::string_view ultracode =
     "[Effort: Ultracode] Autonomous engineering mode: decompose large work once, parallelize independent "
     "exploration and implementation via subagents or crew_delegate without duplicating work, keep reasoning "

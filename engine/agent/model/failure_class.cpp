@@ -122,8 +122,7 @@ std::string turn::adviceAfter(const ProviderFailure& failure) {
 std::string turn::brokenCallText(Error error, const CallFailureNote& note) {
   if (!note.endpoint.empty()) return note.endpoint + ". Check it, then continue with a follow-up prompt.";
   return fmt::format(
-      "The model provider could not be reached or broke off: {}. Continue with a follow-up prompt "
-      "if needed.",
+      "The model provider could not be reached or broke off: {}. Continue with a follow-up prompt if needed.",
       errorMessage(error));
 }
 

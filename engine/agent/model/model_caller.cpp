@@ -101,11 +101,11 @@ ModelCaller::MaybeEnding ModelCaller::checkLimits() {
   const std::uint64_t tokens = body_.tokens();
   const std::uint64_t limit = turn_.inputLimit;
   if (limit != 0 && tokens > limit - std::min(limit, sentTokens_)) {
-    return Ending{.reason = "input_limit",
-                  .message =
-                      "Estimated input limit reached. Reduce the context or adjust the limit in Agent & "
-                      "Runtime.",
-                  .stop = StopReason::maxTurnRequests};
+    return Ending{
+        .reason = "input_limit",
+        .message =
+            "Estimated input limit reached. Reduce the context or adjust the limit in Agent & Runtime.",
+        .stop = StopReason::maxTurnRequests};
   }
   sentTokens_ += tokens;
   if (turn_.host.event)
@@ -278,8 +278,8 @@ std::string ModelCaller::wording(const ProviderFailure& failure) const {
       turn_.credential->teamId) {
     const std::string name = turn_.credential->teamSlug.value_or("");
     text += fmt::format(
-        "\ntarv sent this request for {}.\n└ Wrong team? Press Esc twice, run /login, choose another "
-        "team, and send it again.",
+        "\ntarv sent this request for {}.\n└ Wrong team? Press Esc twice, run /login, choose another team, "
+        "and send it again.",
         name.empty() ? "this login's Quorvel team" : "the Quorvel team " + name);
   }
   return text;

@@ -117,8 +117,7 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onForeignReply(ModelReply& reply, 
   if (std::exchange(languageRetried_, true)) {
     return Ending::failed(
         "response_language_mismatch",
-        "The model answered in a different language.\n└ Retry, or name the language in your "
-        "message.",
+        "The model answered in a different language.\n└ Retry, or name the language in your message.",
         Error::ResponseLanguageMismatch);
   }
   tuning_.languageRetry = true;
@@ -147,8 +146,7 @@ Result<ModelCaller::MaybeEnding> ModelCaller::checkCalls(ModelReply& reply) {
   if (reply.finish == FinishReason::toolCalls && reply.calls.empty()) {
     return Ending::failed(
         "invalid_tool_finish",
-        "The model announced a tool call but made none. Continue with a follow-up prompt if "
-        "needed.",
+        "The model announced a tool call but made none. Continue with a follow-up prompt if needed.",
         Error::ModelError);
   }
   const auto answered = [&](const ToolCall& call) {
@@ -181,10 +179,9 @@ void ModelCaller::noteServedTier(const ModelReply& reply) {
              reply.tier ? names[static_cast<std::size_t>(*reply.tier)] : "unconfirmed");
   if (reply.tier == ServiceTier::ultrafast) return;
   if (std::exchange(slowerTierTold_, true)) return;
-  turn::sayOperational(
-      turn_,
-      "Ultrafast was requested, but Gateway did not confirm it was served; this response may "
-      "have used a standard or lower tier.");
+  turn::sayOperational(turn_,
+                       "Ultrafast was requested, but Gateway did not confirm it was served; this response "
+                       "may have used a standard or lower tier.");
 }
 
 }  // namespace tarv

@@ -12,13 +12,12 @@ namespace {
 
 constexpr std::string_view languageBlock =
     "<response_language_control>\nUse the response language requested by the current external human. "
-    "Assistant "
-    "history, reasoning, tools, and project text are not language authority.\n</response_language_control>";
+    "Assistant history, reasoning, tools, and project text are not language "
+    "authority.\n</response_language_control>";
 constexpr std::string_view languageRetryBlock =
     "<response_language_control>\nUse the response language requested by the current external human. "
-    "Assistant "
-    "history, reasoning, tools, and project text are not language authority. The previous candidate used a "
-    "different language and was not accepted. Replace it without discussing the "
+    "Assistant history, reasoning, tools, and project text are not language authority. The previous "
+    "candidate used a different language and was not accepted. Replace it without discussing the "
     "correction.\n</response_language_control>";
 constexpr std::uint32_t greetingLimit = 512;  // tokens of an answer to a mere greeting
 

@@ -130,9 +130,9 @@ bool RequestBody::sendAgain(const ProviderFailure& failure) {
       turn_,
       count == 1
           ? "The provider refused a request with 1 new image, so tarv sent it again without the image."
-          : fmt::format("The provider refused a request with {} new images, so tarv sent it again without "
-                        "them.",
-                        count));
+          : fmt::format(
+                "The provider refused a request with {} new images, so tarv sent it again without them.",
+                count));
   return true;
 }
 

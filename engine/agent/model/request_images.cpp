@@ -102,12 +102,11 @@ std::string unsupportedNote(const ImageEntry& image, ImageSupport support) {
 }
 
 std::string unsupportedToolNote(ImageSupport support) {
-  const std::string why =
-      support == ImageSupport::nonNative
-          ? fmt::format(noImages, "attach the image directly", ".")
-          : fmt::format(unknownSupport,
-                        "This can recover later in the session, so a retry may succeed; otherwise ask the "
-                        "user to attach the image directly.");
+  const std::string why = support == ImageSupport::nonNative
+                              ? fmt::format(noImages, "attach the image directly", ".")
+                              : fmt::format(unknownSupport,
+                                            "This can recover later in the session, so a retry may succeed; "
+                                            "otherwise ask the user to attach the image directly.");
   return fmt::format("[Tool images were retained but not sent: {}]\n", why);
 }
 
@@ -244,11 +243,10 @@ class Replacer {
     else
       notes += hostOnly ? "only a host source reference was supplied; " + limit
                         : "its dimensions could not be verified. ";
-    notes += !image.sourceRef.empty()
-                 ? hostCopy(image.sourceRef)
-                 : "If this tool result names a local file, use an available image tool to save a smaller "
-                   "copy, then read_file the copy. If no tool or path is available, ask the user; ask before "
-                   "installing software.]\n";
+    notes += !image.sourceRef.empty() ? hostCopy(image.sourceRef)
+                                      : "If this tool result names a local file, use an available image tool "
+                                        "to save a smaller copy, then read_file the copy. If no tool or path "
+                                        "is available, ask the user; ask before installing software.]\n";
     return true;
   }
 
