@@ -26,8 +26,8 @@ std::string subjectOf(const json::Value& arguments, FileAction action) {
 
 void recordFileTouch(std::vector<FileChange>& files, const ToolCall& call, bool failed, bool wholeFileSeen) {
   const auto action = actionOf(call.name);
-  const auto arguments = action ? json::parse(call.arguments) : fail(Error::SyntaxError);
-  if (!arguments || !arguments->object()) return;
+  const auto arguments = action ? json::parseObject(call.arguments) : std::nullopt;
+  if (!arguments) return;
   std::string path = subjectOf(*arguments, *action);
   if (path.empty()) return;
   const bool changes = *action == FileAction::write || *action == FileAction::edit;

@@ -14,11 +14,7 @@ namespace {
 
 constexpr std::size_t longestSummary = 4096;
 
-std::optional<json::Value> parseObject(std::string_view arguments) {
-  auto value = json::parse(arguments);
-  if (!value || !value->object()) return std::nullopt;
-  return std::move(*value);
-}
+using json::parseObject;
 
 bool hasOnly(const json::Value& object, std::string_view member) {
   return object.object()->size() == 1 && object.find(member);

@@ -2,7 +2,6 @@
 
 #include "engine/agent/run_settings.h"
 #include "engine/permissions/report.h"
-#include "engine/permissions/rules.h"
 
 namespace tarv {
 

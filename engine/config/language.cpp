@@ -3,7 +3,6 @@
 #include <string>
 
 #include "engine/base/text.h"
-#include "engine/config/value_words.h"
 
 namespace tarv::locale {
 

@@ -4,7 +4,6 @@
 
 #include "engine/base/text.h"
 #include "engine/base/utf8.h"
-#include "engine/config/value_words.h"
 
 namespace tarv::mods {
 namespace {

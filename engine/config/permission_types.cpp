@@ -1,7 +1,6 @@
 #include "engine/config/permission_types.h"
 
 #include "engine/base/text.h"
-#include "engine/config/value_words.h"
 
 namespace tarv::permissions {
 

@@ -10,7 +10,6 @@
 #include "engine/base/utf8.h"
 #include "engine/config/base_url.h"
 #include "engine/config/model_spec.h"
-#include "engine/config/value_words.h"
 
 namespace tarv {
 namespace {

@@ -110,9 +110,7 @@ std::optional<json::Value> readDocument() {
   const auto userHome = env::homeDir();
   const auto home = userHome ? HomeDir::open(*userHome, HomeDir::Access::read) : fail(Error::HomeNotSet);
   const auto file = home ? settings::readHomeFile(*home) : fail(home.error());
-  auto document = file && file->text ? json::parse(*file->text) : fail(Error::FileNotFound);
-  if (!document || !document->object()) return {};
-  return std::move(*document);
+  return file && file->text ? json::parseObject(*file->text) : std::nullopt;
 }
 
 // The provider as the user wrote it, in the variable or, before the rest of the file, in the workspace's

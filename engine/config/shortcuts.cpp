@@ -5,7 +5,6 @@
 #include "engine/base/display_text.h"
 #include "engine/base/text.h"
 #include "engine/config/provider_definition.h"
-#include "engine/config/value_words.h"
 
 namespace tarv {
 namespace {

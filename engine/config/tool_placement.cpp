@@ -6,7 +6,6 @@
 #include <algorithm>
 
 #include "engine/base/text.h"
-#include "engine/config/value_words.h"
 
 namespace tarv::toolPlacement {
 

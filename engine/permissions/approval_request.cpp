@@ -11,6 +11,7 @@
 #include "engine/tools/arguments.h"
 #include "engine/tools/call_titles.h"
 #include "engine/tools/mutation.h"
+#include "engine/tools/tool_paths.h"
 #include "native/folders.h"
 #include "native/paths.h"
 
@@ -19,25 +20,22 @@ namespace {
 
 constexpr std::size_t maxTitleBytes = 4096, maxCommandTitleBytes = 120, maxPatternBytes = 64;
 
-std::string_view memberOf(const json::Value& arguments, std::string_view name) {
-  const std::string* value = json::stringMember(arguments, name);
-  return value ? text::trim(*value) : std::string_view();
-}
-
 // The words that say how long a monitor runs; a command's or a reminder's.
 void describeMonitor(ApprovalRequest& request, const json::Value& arguments, const std::string& command) {
-  const std::string every = text::collapseToOneLine(memberOf(arguments, "every"), maxPatternBytes);
+  const std::string every =
+      text::collapseToOneLine(text::trim(json::textMember(arguments, "every")), maxPatternBytes);
   if (command.empty()) {
     request.title = "monitor.reminder " + every;
     request.explanation =
         fmt::format("Sends this reminder every {} until it is stopped or reaches 100 events.", every);
-    request.body = text::collapseToOneLine(memberOf(arguments, "prompt"), maxTitleBytes);
+    request.body = text::collapseToOneLine(text::trim(json::textMember(arguments, "prompt")), maxTitleBytes);
     return;
   }
   const bool scheduled = !every.empty();
   request.title = (scheduled ? "monitor.scheduled " + every + " " : "monitor.stream ") +
                   text::collapseToOneLine(command, maxTitleBytes);
-  const std::string until = text::collapseToOneLine(memberOf(arguments, "until"), maxPatternBytes);
+  const std::string until =
+      text::collapseToOneLine(text::trim(json::textMember(arguments, "until")), maxPatternBytes);
   const std::string stop = until.empty() ? "" : fmt::format("a line matches \"{}\", or until ", until);
   request.explanation =
       scheduled
@@ -87,10 +85,11 @@ ApprovalRequest describeApproval(const ToolCall& call, const ToolDef* tool, cons
 }
 
 ApprovalRequest describeApproval(const PreparedFileMutation& prepared, std::string_view workspace) {
-  return {.title = fmt::format(
-              "{} {}", prepared.toolName,
-              text::truncateWithEllipsis(rulePath(workspace, prepared.target.path), maxTitleBytes - 256)),
-          .diff = prepared.preview};
+  return {
+      .title = fmt::format("{} {}", prepared.toolName,
+                           text::truncateWithEllipsis(toolPaths::displayPath(workspace, prepared.target.path),
+                                                      maxTitleBytes - 256)),
+      .diff = prepared.preview};
 }
 
 }  // namespace tarv::permissions

@@ -10,6 +10,7 @@
 #include "engine/permissions/file_scope.h"
 #include "engine/tools/arguments.h"
 #include "engine/tools/call_titles.h"
+#include "engine/tools/tool_paths.h"
 
 namespace tarv::permissions {
 namespace {
@@ -107,9 +108,9 @@ void addPath(RuleSubject& subject, std::string_view workspace, std::string_view 
   const std::string written = paths::resolve({workspace, path});
   const auto real =
       paths::resolveToolPath(workspace, path, env::homeDir(), true, paths::PathMode::openOrMissing);
-  const std::string name = rulePath(workspace, real ? *real : written);
+  const std::string name = toolPaths::displayPath(workspace, real ? *real : written);
   if (first) subject.text = name;
-  for (std::string part : {name, rulePath(workspace, written)}) {
+  for (std::string part : {name, toolPaths::displayPath(workspace, written)}) {
     while (part != "." && part != "/" && !part.empty()) {
       if (std::ranges::find(subject.parts, part) == subject.parts.end()) subject.parts.push_back(part);
       part = std::string(paths::parent(part).value_or(""));

@@ -4,6 +4,7 @@
 #include "engine/base/home.h"
 #include "engine/base/paths.h"
 #include "engine/base/text.h"
+#include "engine/tools/tool_paths.h"
 
 namespace tarv::permissions {
 namespace {
@@ -43,16 +44,11 @@ std::optional<std::string> engineHome() {
 
 RuleSubject fileSubject(std::string_view kind, std::string_view toolName, std::string_view workspace,
                         std::string_view path) {
-  RuleSubject subject{.names = {std::string(kind), std::string(toolName)}, .text = rulePath(workspace, path)};
+  RuleSubject subject{.names = {std::string(kind), std::string(toolName)},
+                      .text = toolPaths::displayPath(workspace, path)};
   for (auto folder = paths::parent(subject.text); folder && *folder != "/"; folder = paths::parent(*folder))
     subject.parts.emplace_back(*folder);
   return subject;
-}
-
-std::string rulePath(std::string_view workspace, std::string_view path) {
-  if (workspace.empty() || !paths::containsPath(workspace, path)) return std::string(path);
-  std::string relative = paths::relative(workspace, path);
-  return relative.empty() ? "." : relative;
 }
 
 std::optional<std::string_view> protectedPlace(std::string_view path, std::string_view controlDir) {

@@ -13,8 +13,6 @@ namespace tarv::permissions {
 // A file as rules see it: its path in the workspace, and as `parts` the folders above it.
 RuleSubject fileSubject(std::string_view kind, std::string_view toolName, std::string_view workspace,
                         std::string_view path);
-// "src/a.cpp", "." for the workspace itself; paths elsewhere stay absolute.
-std::string rulePath(std::string_view workspace, std::string_view path);
 
 // Why no file tool writes there at all; nothing for ordinary places.
 std::optional<std::string_view> protectedPlace(std::string_view path, std::string_view controlDir);

@@ -6,6 +6,7 @@
 #include "engine/base/json.h"
 #include "engine/base/text.h"
 #include "engine/permissions/file_scope.h"
+#include "engine/tools/tool_paths.h"
 #include "native/paths.h"
 
 namespace tarv::permissions {
@@ -81,7 +82,7 @@ std::string warning(const PermissionRule& rule) {
 
 std::string displayTarget(const SessionGrant& grant, std::string_view workspace) {
   const bool path = grant.kind != "bash" && grant.kind != "run_command" && paths::isAbsolute(grant.pattern);
-  return path ? rulePath(workspace, grant.pattern) : grant.pattern;
+  return path ? toolPaths::displayPath(workspace, grant.pattern) : grant.pattern;
 }
 
 }  // namespace

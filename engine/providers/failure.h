@@ -67,9 +67,7 @@ bool isUnsupportedConfigurationUpdate(std::string_view body);
 std::optional<std::string_view> prefillRefusal(int status, std::string_view message,
                                                const Conversation& messages);
 
-// One sentence for the user: "API request failed · HTTP 429 · rate_limited: Slow down". At most `limit`
-// bytes.
-std::string describeFailure(int status, std::string_view body, std::string_view prefix,
-                            std::size_t limit = 1024);
+// One sentence for the user: "API request failed · HTTP 429 · rate_limited: Slow down". At most 1 KiB.
+std::string describeFailure(int status, std::string_view body, std::string_view prefix);
 
 }  // namespace tarv::providers

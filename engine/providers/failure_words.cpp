@@ -59,7 +59,7 @@ std::string pageTitle(std::string_view page, int status) {
 
 }  // namespace
 
-std::string describeFailure(int status, std::string_view body, std::string_view prefix, std::size_t limit) {
+std::string describeFailure(int status, std::string_view body, std::string_view prefix) {
   std::string words = fmt::format("HTTP {}", status);
   if (body.empty()) return words;
 
@@ -93,7 +93,7 @@ std::string describeFailure(int status, std::string_view body, std::string_view 
     const std::string_view hint = status == 403 && message ? creditPlanHint(*message) : "";
     if (!hint.empty()) add(hint);
   }
-  return text::collapseToOneLine(redact::redactSecrets(words), limit);
+  return text::collapseToOneLine(redact::redactSecrets(words), 1024);
 }
 
 }  // namespace tarv::providers

@@ -22,11 +22,6 @@ std::optional<std::string> textIfAny(const RawFields& fields, std::string_view k
   return text ? std::move(*text) : std::nullopt;
 }
 
-std::optional<std::string> rawIfAny(const RawFields& fields, std::string_view key) {
-  auto raw = fields.rawValue(key);
-  return raw ? std::optional(std::string(*raw)) : std::nullopt;
-}
-
 Result<IndexedSession> readPut(const RawFields& fields, std::string id) {
   IndexedSession entry{.id = std::move(id)};
   entry.child = TRY(fields.requiredName<bool>("role", roleNames));
@@ -35,8 +30,8 @@ Result<IndexedSession> readPut(const RawFields& fields, std::string id) {
   if (!workspace) return fail(Error::BadBody);
   entry.workspace = std::move(*workspace);
   entry.origin = textIfAny(fields, "origin");
-  entry.title = rawIfAny(fields, "title");
-  entry.language = rawIfAny(fields, "language");
+  entry.title = fields.optRaw("title");
+  entry.language = fields.optRaw("language");
   entry.parent = textIfAny(fields, "parent");
   entry.created = TRY(fields.requiredU64("created"));
   entry.updated = TRY(fields.requiredU64("updated"));

@@ -177,11 +177,6 @@ Result<std::string> requiredRaw(const RawFields& fields, std::string_view key) {
   return std::string(*raw);
 }
 
-std::optional<std::string> optRaw(const RawFields& fields, std::string_view key) {
-  auto raw = fields.rawValue(key);
-  return raw ? std::optional(std::string(*raw)) : std::nullopt;
-}
-
 Result<std::vector<InputImage>> readImages(const RawFields& fields) {
   std::vector<InputImage> images;
   auto raw = fields.rawValue("images");
@@ -246,14 +241,14 @@ struct BodyReader {
   Result<> operator()(ChildSpawned& r) {
     r.child = TRY(from.requiredText("child"));
     r.workId = TRY(from.requiredText("work_id"));
-    r.data = optRaw(from, "data");
+    r.data = from.optRaw("data");
     return {};
   }
   Result<> operator()(ChildFinished& r) {
     r.child = TRY(from.requiredText("child"));
     r.workId = TRY(from.requiredText("work_id"));
     r.outcome = TRY(from.requiredName<ChildOutcome>("outcome", childOutcomeNames));
-    r.data = optRaw(from, "data");
+    r.data = from.optRaw("data");
     return {};
   }
   Result<> operator()(Snapshot& r) {

@@ -4,7 +4,6 @@
 
 #include "engine/base/json.h"
 #include "engine/base/text.h"
-#include "engine/sessions/line.h"
 
 namespace tarv::sessions {
 namespace {
@@ -218,6 +217,10 @@ Result<> RawFields::splitMembers(std::string_view text) {
     if (text[at] != ',') return fail(Error::BadBody);
     at = skipBlanks(text, at + 1);
   }
+}
+
+std::optional<std::string> RawFields::optRaw(std::string_view key) const {
+  return rawValue(key).transform([](std::string_view raw) { return std::string(raw); });
 }
 
 std::optional<std::string_view> RawFields::rawValue(std::string_view key) const {

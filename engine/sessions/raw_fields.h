@@ -35,6 +35,8 @@ class RawFields {
   Result<> splitMembers(std::string_view members);
 
   std::optional<std::string_view> rawValue(std::string_view key) const;
+  // A copy of it.
+  std::optional<std::string> optRaw(std::string_view key) const;
   Result<std::optional<std::string>> optText(std::string_view key) const;
   Result<std::string> requiredText(std::string_view key) const;
   Result<std::optional<std::uint64_t>> optU64(std::string_view key) const;

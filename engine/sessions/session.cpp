@@ -3,7 +3,6 @@
 #include "engine/sessions/cancel_marks.h"
 #include "engine/sessions/history.h"
 #include "engine/sessions/line.h"
-#include "engine/sessions/saved_result.h"
 #include "engine/sessions/stored_values.h"
 
 namespace tarv::sessions {

@@ -223,8 +223,8 @@ constexpr UsageMember usageMembers[] = {{"input_tokens", &TokenUsage::input},
 }  // namespace
 
 std::optional<TokenUsage> parseUsage(std::string_view text) {
-  auto value = json::parse(text);
-  if (!value || !value->object()) return std::nullopt;
+  auto value = json::parseObject(text);
+  if (!value) return std::nullopt;
   TokenUsage usage;
   for (const UsageMember& member : usageMembers)
     if (const Value* count = value->find(member.name)) usage.*member.count = count->unsignedInteger();

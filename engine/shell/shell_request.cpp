@@ -27,8 +27,8 @@ std::string_view problemOf(const ShellRequest& request) {
 }
 
 std::optional<ShellRequest> parseStrict(std::string_view text) {
-  auto arguments = json::parse(text);
-  if (!arguments || !arguments->object()) return std::nullopt;
+  auto arguments = json::parseObject(text);
+  if (!arguments) return std::nullopt;
   auto action = readAction(arguments->find("action"));
   if (!action) return std::nullopt;
   dropNulls(*arguments);
@@ -36,8 +36,8 @@ std::optional<ShellRequest> parseStrict(std::string_view text) {
   if (!refusedFields(*arguments, *action).empty() || !arguments->find(requiredField(*action)))
     return std::nullopt;
   if (const std::string* written = json::stringMember(*arguments, "shell")) {
-    auto inner = json::parse(*written, 64);
-    if (!inner || !inner->object()) return std::nullopt;
+    auto inner = json::parseObject(*written, 64);
+    if (!inner) return std::nullopt;
     arguments->set("shell", std::move(*inner));
   }
   ShellRequest request{.yieldMs = defaultYieldMs[static_cast<int>(*action)]};

@@ -19,11 +19,6 @@ constexpr std::string_view memberNames[] = {
 
 constexpr std::size_t longestLabel = 120;
 
-std::string_view trimmedMember(const json::Value& arguments, std::string_view name) {
-  const std::string* value = json::stringMember(arguments, name);
-  return value ? text::trim(*value) : std::string_view();
-}
-
 // A skill is known by its folder.
 std::string skillName(const std::string& value) {
   if (!value.starts_with("skill:") && !paths::isAbsolute(value)) return value;
@@ -37,8 +32,8 @@ std::string skillName(const std::string& value) {
 }
 
 std::string searchTitle(const json::Value& arguments) {
-  const std::string_view server = trimmedMember(arguments, "server");
-  const std::string_view query = trimmedMember(arguments, "search");
+  const std::string_view server = text::trim(json::textMember(arguments, "server"));
+  const std::string_view query = text::trim(json::textMember(arguments, "search"));
   std::string title = server.empty() ? "skills and tools" : std::string(server) + "'s tools";
   if (!query.empty()) title.append(" for ").append(query);
   return title;

@@ -1,7 +1,6 @@
 #include <fmt/format.h>
 
 #include "engine/base/display_text.h"
-#include "engine/base/env.h"
 #include "engine/base/files.h"
 #include "engine/base/paths.h"
 #include "engine/base/text.h"

@@ -12,18 +12,15 @@ namespace {
 std::optional<json::Value> objectArgumentValue(const json::Value& value) {
   constexpr std::size_t depth = 64;
   if (value.object()) return value;
-  if (!value.string()) return std::nullopt;
-  auto parsed = json::parse(*value.string(), depth);
-  if (!parsed || !parsed->object()) return std::nullopt;
-  return std::move(*parsed);
+  return value.string() ? json::parseObject(*value.string(), depth) : std::nullopt;
 }
 
 }  // namespace
 
 std::optional<toolbox::RunCall> toolbox::parseCall(std::string_view toolName, std::string_view arguments) {
   if (toolName != "toolbox") return std::nullopt;
-  const auto parsed = json::parse(arguments);
-  if (!parsed || !parsed->object()) return std::nullopt;
+  const auto parsed = json::parseObject(arguments);
+  if (!parsed) return std::nullopt;
   for (const char* other : {"open", "search", "resource", "server", "offset", "kind", "limit", "cursor"}) {
     if (parsed->find(other)) return std::nullopt;
   }

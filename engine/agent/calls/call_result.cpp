@@ -4,7 +4,6 @@
 
 #include "engine/base/clock.h"
 #include "engine/base/trace.h"
-#include "engine/base/utf8.h"
 #include "engine/conversation/result_text.h"
 #include "engine/sessions/saved_result.h"
 

@@ -13,8 +13,8 @@ constexpr std::size_t smallFile = 4096;
 constexpr std::size_t largerFile = 16384;  // of configuration and index
 constexpr std::string_view githubHost = "github.com";
 
-std::optional<std::string> readTrimmed(const std::string& path, std::size_t limit = smallFile) {
-  const auto content = fs::readFile(fs::here, path, {.limit = limit});
+std::optional<std::string> readTrimmed(const std::string& path) {
+  const auto content = fs::readFile(fs::here, path, {.limit = smallFile});
   if (!content) return std::nullopt;
   return std::string(text::trim(*content));
 }

@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "engine/agent/model/effort.h"
-#include "engine/agent/model/reply_check.h"
 #include "engine/base/text.h"
 #include "engine/providers/request_size.h"
 #include "engine/tools/call_titles.h"

@@ -17,9 +17,8 @@ constexpr std::size_t longestDoubt = 4096;  // bytes of an answer that tell its 
 // Passes an answer on to the user as it streams in.
 class LiveAnswer {
  public:
-  LiveAnswer(const TurnState& turn, CallStatus& status, std::optional<text::Script> language, bool continues,
-             CallEnd& end)
-      : turn_(turn), status_(status), language_(language), continues_(continues), end_(end) {}
+  LiveAnswer(const TurnState& turn, CallStatus& status, bool continues, CallEnd& end)
+      : turn_(turn), status_(status), language_(turn.language), continues_(continues), end_(end) {}
 
   void take(const StreamEvent& event) {
     if (!std::exchange(responding_, true)) status_.responding();
@@ -149,10 +148,9 @@ void book(TurnState& turn, const ModelReply& reply) {
 
 }  // namespace
 
-CallEnd callModel(TurnState& turn, ModelCallRequest request, CallStatus& status,
-                  std::optional<text::Script> language, bool continues) {
+CallEnd callModel(TurnState& turn, ModelCallRequest request, CallStatus& status, bool continues) {
   CallEnd end{.outcome = fail(Error::Unexpected)};
-  LiveAnswer live(turn, status, language, continues, end);
+  LiveAnswer live(turn, status, continues, end);
   if (turn.host.event) turn.host.event(event::StatusChanged{TurnStatus::working});
   request.onEvent = [&live](const StreamEvent& event) { live.take(event); };
 

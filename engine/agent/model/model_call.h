@@ -2,7 +2,6 @@
 #pragma once
 
 #include "engine/agent/turn/turn_state.h"
-#include "engine/base/script.h"
 
 namespace tarv {
 
@@ -30,10 +29,9 @@ struct CallEnd {
 
 namespace turn {
 
-// `language`: the script that the answer must be written in; one in another is not shown. `continues`: it
-// goes on where the last answer was cut.
-CallEnd callModel(TurnState& state, ModelCallRequest request, CallStatus& status,
-                  std::optional<text::Script> language, bool continues);
+// An answer in another script than the turn's language is not shown. `continues`: it goes on where the last
+// one was cut.
+CallEnd callModel(TurnState& turn, ModelCallRequest request, CallStatus& status, bool continues);
 
 // Tells the client that a call which had begun will never run.
 void closeCall(const TurnState& turn, const BegunCall& call, ToolOutcome outcome, std::string why);

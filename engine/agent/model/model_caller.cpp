@@ -43,7 +43,7 @@ Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
     ModelCallRequest request = TRY(turn::assembleRequest(turn_, tuning_));
     TRY(body_.encode(request));
     if (MaybeEnding ending = checkLimits()) return std::move(*ending);
-    CallEnd end = turn::callModel(turn_, std::move(request), status_, turn_.language, tuning_.continuesText);
+    CallEnd end = turn::callModel(turn_, std::move(request), status_, tuning_.continuesText);
     partial_ = end.showed() && !text::isBlank(end.text) ? end.text : "";
 
     MaybeEnding ending;

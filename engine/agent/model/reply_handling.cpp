@@ -1,7 +1,6 @@
 // What becomes of an answer: most can be used; the others are asked for again, or end the turn.
 #include <fmt/format.h>
 
-#include "engine/agent/model/failure_class.h"
 #include "engine/agent/model/model_caller.h"
 #include "engine/base/text.h"
 #include "engine/base/trace.h"
