@@ -1,7 +1,7 @@
 // For tests of everything that stores files: an I/O object whose nth change to the disk goes wrong.
 //
-//   faultAtEveryChange(FaultyIo::Fault::powerCut, [&] { store.save(older); }, [&] { (void)store.save(newer);
-//   },
+//   faultAtEveryChange(FaultyIo::Fault::powerCut, [&] { store.save(older); },
+//                      [&] { (void)store.save(newer); },
 //                      [&] { EXPECT_THAT(Store::load(), AnyOf(older, newer)); });
 #pragma once
 

@@ -91,6 +91,10 @@ struct PermissionDecision {
 
 namespace permissions {
 
+inline PermissionDecision allow(GrantSource source) {
+  return {.source = source};
+}
+
 // As records, traces and the model's answers spell them.
 std::string_view outcomeName(PermissionOutcome outcome);    // "policy_denied"
 std::string_view denialReasonName(DenialReason reason);     // "review_caution"

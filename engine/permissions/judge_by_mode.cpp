@@ -8,10 +8,6 @@
 namespace tarv::permissions {
 namespace {
 
-PermissionDecision allow(GrantSource source) {
-  return {.source = source};
-}
-
 constexpr std::string_view gitRefusal =
     "tarv did not run this git command. It could not run git here with every program this repository's "
     "config names turned off, and plain git could start them. Inspect files with read_file, glob_files or "

@@ -22,13 +22,10 @@
 
 namespace tarv {
 
+using permissions::allow;
 using permissions::CallSubject;
 
 namespace {
-
-PermissionDecision allow(GrantSource source) {
-  return {.source = source};
-}
 
 void trace(const ToolCall& call, PermissionMode mode, const Result<PermissionDecision>& decision) {
   if (!log::enabled()) return;
@@ -50,7 +47,7 @@ PermissionDecision failed(std::string text) {
 
 PermissionDecision decisionOf(const HookPermissionAnswer& answer) {
   using enum HookPermissionAnswer::Kind;
-  if (answer.kind == allow) return ::tarv::allow(GrantSource::hook);
+  if (answer.kind == allow) return permissions::allow(GrantSource::hook);
   const std::string_view lead = answer.kind == deny   ? "A hook denied this request: "
                                 : answer.kind == stop ? "Request stopped: "
                                                       : "";
@@ -180,7 +177,7 @@ Result<PermissionDecision> SessionPermissions::decideCall(const ToolCall& outer,
 
 Result<PermissionDecision> SessionPermissions::judgeCall(const ToolCall& call, PermissionMode mode) {
   if (tools::isFileMutationTool(call.name)) return fail(Error::TypedFileMutationTargetRequired);
-  if (mode == PermissionMode::fullAccess && !setup_.readOnly) return allow(GrantSource::fullAccess);
+  if (allowsAll(mode)) return allow(GrantSource::fullAccess);
 
   const ToolDef* tool = ToolDef::find(setup_.tools, call.name);
   // A name that no list knows must not run unjudged, should another list know it.
@@ -231,7 +228,7 @@ Result<PermissionDecision> SessionPermissions::judgeCall(const ToolCall& call, P
 }
 
 bool SessionPermissions::neverAllows(std::string_view toolName, PermissionMode mode) const {
-  if (mode == PermissionMode::fullAccess && !setup_.readOnly) return false;
+  if (allowsAll(mode)) return false;
   std::vector<std::string> names{std::string(tools::activityKindForTool(toolName)), std::string(toolName)};
   if (toolName == "shell") names = {"bash", "run_command", "shell"};
   if (toolName == "monitor") names.push_back("shell");
@@ -242,14 +239,14 @@ bool SessionPermissions::mayReadInstructions(std::string_view path, PermissionMo
   // Without the tool, or with another under its name, nobody has said that the session may read.
   const ToolDef* reader = ToolDef::find(setup_.tools, "read_file");
   if (!reader || reader->kind != ToolKind::read) return false;
-  if (mode == PermissionMode::fullAccess && !setup_.readOnly) return true;
+  if (allowsAll(mode)) return true;
   const auto rule = permissions::evaluateRules(
       setup_.rules, permissions::fileSubject("read", "read_file", setup_.workspace, path));
   return !rule || rule == RuleAction::allow;
 }
 
 std::function<bool(std::string_view)> SessionPermissions::searchFilter(PermissionMode mode) const {
-  if (mode == PermissionMode::fullAccess && !setup_.readOnly) return {};
+  if (allowsAll(mode)) return {};
   if (std::ranges::find(setup_.rules, RuleAction::deny, &PermissionRule::action) == setup_.rules.end())
     return {};
   return [this](std::string_view path) {
@@ -290,7 +287,7 @@ Result<PermissionDecision> SessionPermissions::judgeChange(const ToolCall& call,
   const std::string& path = target.path;
   if (auto refusal = permissions::protectedPlace(path, setup_.controlDir))
     return failed(std::string(*refusal));
-  if (mode == PermissionMode::fullAccess && !setup_.readOnly) return allow(GrantSource::fullAccess);
+  if (allowsAll(mode)) return allow(GrantSource::fullAccess);
 
   const auto judge = [&](std::string_view kind, std::string_view tool) {
     return permissions::evaluateRules(setup_.rules,

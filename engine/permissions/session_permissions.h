@@ -80,6 +80,7 @@ class SessionPermissions {
  private:
   struct Question;
   static PermissionSetup completed(PermissionSetup setup);
+  bool allowsAll(PermissionMode mode) const { return mode == PermissionMode::fullAccess && !setup_.readOnly; }
   Result<PermissionDecision> judgeCall(const ToolCall& call, PermissionMode mode);
   Result<PermissionDecision> judgeChange(const ToolCall& call, const ApprovedTarget& target,
                                          PermissionMode mode,

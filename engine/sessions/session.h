@@ -1,8 +1,8 @@
 // The session that a run keeps its conversation in. Every turn is on the disk as it happens, and the session
 // opens again as it was left, also after a crash.
 //
-//   auto session = TRY(Session::create(store, {.workspace = root, .host = SessionHost::ask}, {.binding =
-//   model})); TRY(session->saveStep(checkpoint));  // as the turn begins, before tools run, after each step
+//   auto session = TRY(Session::create(store, {.workspace = root}, {.binding = model}));
+//   TRY(session->saveStep(checkpoint));  // as the turn begins, before tools run, after each step
 //   TRY(session->commitTurn(frame, language));
 //
 // May be used from several threads; one turn at a time is open.
