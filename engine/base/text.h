@@ -52,6 +52,7 @@ constexpr bool isSpace(char c) {  // also the vertical tab and the form feed
 }
 
 inline constexpr std::string_view blanks = " \t\n\r";
+inline constexpr std::string_view wideBlanks = " \t\n\v\f\r";  // all that isSpace takes
 
 // Whether the text is nothing but blanks.
 bool isBlank(std::string_view text);

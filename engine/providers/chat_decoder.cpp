@@ -19,7 +19,6 @@ constexpr std::size_t maxId = 256;
 constexpr std::size_t maxModel = 1024;
 constexpr std::size_t maxArguments = 1 << 20;
 constexpr std::size_t maxContent = 8 << 20;
-constexpr std::size_t maxReplay = 4 << 20;
 
 constexpr StreamRules rules{.invalid = Error::InvalidChunk,
                             .malformed = Error::MalformedChatCompletionsChunk};

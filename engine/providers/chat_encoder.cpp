@@ -9,7 +9,6 @@ namespace {
 
 using namespace providers;
 
-constexpr std::size_t maxReplay = 4 << 20;
 constexpr std::string_view callIdsKey = "_tool_call_ids";
 
 std::string_view roleName(Role role) {

@@ -105,7 +105,7 @@ std::optional<ModelEntry> readModel(const json::Value& model) {
   entry.id = *id;
   if (type) entry.type = *type;
   if (const std::string* name = json::stringMember(model, "name")) {
-    const std::string_view trimmed = text::trim(*name, " \t\n\v\f\r");
+    const std::string_view trimmed = text::trim(*name, text::wideBlanks);
     if (!trimmed.empty()) entry.name = trimmed;
   }
   if (const json::Value* released = model.find("released")) entry.released = released->integer().value_or(0);

@@ -7,8 +7,6 @@ namespace {
 
 using namespace providers;
 
-constexpr std::size_t maxReplay = 4 << 20;
-
 // How a provider is told to cache up to a message.
 enum class CacheStyle : std::uint8_t { none, anthropic, openai, bedrock };
 

@@ -13,7 +13,6 @@ constexpr std::size_t maxCalls = 128;
 constexpr std::size_t maxId = 256;
 constexpr std::size_t maxArguments = 1 << 20;
 constexpr std::size_t maxContent = 8 << 20;
-constexpr std::size_t maxReplay = 4 << 20;
 constexpr std::size_t maxFailure = 65536;
 
 constexpr StreamRules rules{.malformed = Error::MalformedMessagesEvent};

@@ -7,7 +7,6 @@ namespace {
 
 using namespace providers;
 
-constexpr std::size_t maxReplay = 4 << 20;
 constexpr std::uint32_t defaultOutputLimit = 16384;
 
 // The thinking blocks of an answer, as the decoder kept them.

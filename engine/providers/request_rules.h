@@ -11,6 +11,7 @@
 
 namespace tarv::providers {
 
+inline constexpr std::size_t maxReplay = 4 << 20;  // bytes that a provider wants back of one answer
 inline constexpr std::size_t maxToolName = 128;
 // 1 to 128 letters, digits, '-', '.' and '_'.
 bool isToolName(std::string_view name);

@@ -6,7 +6,6 @@ namespace {
 
 using namespace providers;
 
-constexpr std::size_t maxReplay = 4 << 20;
 constexpr std::size_t maxCalls = 128;
 constexpr std::size_t maxId = 1024;
 constexpr std::size_t maxArguments = 4 << 20;

@@ -1,12 +1,12 @@
 #include "engine/providers/responses_items.h"
 
 #include "engine/base/json.h"
+#include "engine/providers/request_rules.h"
 
 namespace tarv::openaiResponses {
 namespace {
 
 constexpr std::size_t maxItems = 100000;
-constexpr std::size_t maxReplay = 4 << 20;
 
 }  // namespace
 
@@ -51,7 +51,7 @@ Result<> OutputItems::keepReasoning(Item& item, Field reasoning) {
   if (!item.json.empty())
     return sameJson(item.json, text) ? Result<>() : fail(Error::ResponsesReasoningConflict);
   reasoningBytes_ += text.size() + 1;
-  if (reasoningBytes_ >= maxReplay) return fail(Error::ResourceLimitExceeded);
+  if (reasoningBytes_ >= providers::maxReplay) return fail(Error::ResourceLimitExceeded);
   item.json = std::move(text);
   return {};
 }
@@ -71,7 +71,7 @@ Result<std::string> OutputItems::replay() const {
     w.endObject();
   }
   w.endArray();
-  if (out.size() > maxReplay) return fail(Error::ResourceLimitExceeded);
+  if (out.size() > providers::maxReplay) return fail(Error::ResourceLimitExceeded);
   return out == "[]" ? std::string() : out;
 }
 

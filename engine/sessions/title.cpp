@@ -27,7 +27,7 @@ std::string titleOf(std::string_view line) {
   std::string title;
   std::size_t words = 0;
   while (!line.empty() && words < maxWords) {
-    std::size_t end = std::min(line.find_first_of(" \t\n\v\f\r"), line.size());
+    std::size_t end = std::min(line.find_first_of(text::wideBlanks), line.size());
     if (end > 0) {
       ++words;
       if (!addWithin(title, " ", line.substr(0, end))) break;

@@ -11,8 +11,6 @@ namespace tarv::shell {
 
 namespace {
 
-constexpr std::string_view wideBlanks = " \t\n\v\f\r";
-
 // Models like to name the shell that runs anyway.
 void dropLoginShell(json::Value& arguments) {
   const json::Value* given = arguments.find("shell");
@@ -84,7 +82,7 @@ std::optional<std::uint64_t> readNumber(const json::Value& value, std::uint64_t 
 
 bool standsForNull(const json::Value& value) {
   return value.isNull() ||
-         (value.string() && text::equalsIgnoreCase(text::trim(*value.string(), wideBlanks), "null"));
+         (value.string() && text::equalsIgnoreCase(text::trim(*value.string(), text::wideBlanks), "null"));
 }
 
 bool isEmptyOrFalse(const json::Value& value) {

@@ -8,17 +8,15 @@ namespace tarv::shell {
 
 namespace {
 
-constexpr std::string_view wideBlanks = " \t\n\v\f\r";
-
 bool hasText(std::string_view text) {
-  return !text::trim(text, wideBlanks).empty();
+  return !text::trim(text, text::wideBlanks).empty();
 }
 
 // Values that models write for "none".
 bool isBlank(const json::Value* value) {
   if (!value || standsForNull(*value) || value->boolean() == false) return true;
   const std::string* text = value->string();
-  return text && (text->empty() || text::equalsIgnoreCase(text::trim(*text, wideBlanks), "none"));
+  return text && (text->empty() || text::equalsIgnoreCase(text::trim(*text, text::wideBlanks), "none"));
 }
 
 std::optional<std::string> repairFolder(json::Value& arguments) {
@@ -84,7 +82,7 @@ std::optional<std::string> repairAction(json::Value& arguments) {
     if (!given->string()) return std::nullopt;
     action = *given->string();
   }
-  std::string_view word = text::trim(action, wideBlanks);
+  std::string_view word = text::trim(action, text::wideBlanks);
   if (word.size() > maxCommandBytes) return std::nullopt;
   bool oneWord = std::ranges::all_of(word, text::isNameChar);
   if (oneWord) {

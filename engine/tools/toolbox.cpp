@@ -70,17 +70,16 @@ TwoFormText toolbox::notInMenuMessage(std::string_view name) {
 }
 
 toolSearch::Sentence toolSearch::firstSentence(std::string_view text, std::size_t limit) {
-  constexpr std::string_view blanks = " \t\n\v\f\r";
-  text = text::trim(text, blanks);
+  text = text::trim(text, text::wideBlanks);
   for (std::size_t dot = 0; (dot = text.find('.', dot)) != text.npos; ++dot) {
-    if (dot + 1 < text.size() && blanks.find(text[dot + 1]) == blanks.npos) continue;
+    if (dot + 1 < text.size() && !text::isSpace(text[dot + 1])) continue;
     text = text.substr(0, dot + 1);
     break;
   }
   if (text.size() <= limit) return {text, false};
   std::size_t cut = utf8::prefixLenAtBoundary(text, limit);
-  if (blanks.find(text[cut]) == blanks.npos) {
-    const std::size_t blank = text.substr(0, cut).find_last_of(blanks);
+  if (!text::isSpace(text[cut])) {
+    const std::size_t blank = text.substr(0, cut).find_last_of(text::wideBlanks);
     if (blank != text.npos && blank >= cut / 2) cut = blank;
   }
   text = text.substr(0, cut);

@@ -15,7 +15,6 @@ constexpr std::size_t maxBytes = 1u << 20;
 constexpr std::size_t maxDepth = 64;
 constexpr std::size_t maxFields = 32;
 constexpr std::size_t maxMembers = 1000;  // of an object; more are no slip
-constexpr std::string_view anyBlank = " \t\n\v\f\r";
 
 struct FieldCheck {
   std::string_view name;
@@ -97,7 +96,7 @@ std::string withoutAutolinks(std::string_view text) {
 bool standsForNull(const Value& value) {
   if (value.isNull()) return true;
   if (!value.string()) return false;
-  const std::string_view word = text::trim(*value.string(), anyBlank);
+  const std::string_view word = text::trim(*value.string(), text::wideBlanks);
   return text::equalsIgnoreCase(word, "null") || text::equalsIgnoreCase(word, "none");
 }
 
@@ -139,7 +138,7 @@ std::optional<Value> asInteger(const json::Number& number) {
 // A value that was written as a text.
 std::optional<Value> fromText(const std::string& written, FieldClass type) {
   constexpr std::size_t longestNumber = 4096;
-  const std::string_view word = text::trim(written, anyBlank);
+  const std::string_view word = text::trim(written, text::wideBlanks);
   if (type == FieldClass::boolean) {
     if (text::equalsIgnoreCase(word, "true")) return true;
     if (text::equalsIgnoreCase(word, "false")) return false;

@@ -10,7 +10,7 @@ namespace {
 constexpr fs::ReadOptions smallFile{.limit = 4096, .followLinks = false};
 
 bool isHead(std::string_view head) {
-  if (head.starts_with("ref:")) return text::trim(head.substr(4), " \t\n\v\f\r").starts_with("refs/");
+  if (head.starts_with("ref:")) return text::trim(head.substr(4), text::wideBlanks).starts_with("refs/");
   return head.size() >= 40 && std::ranges::all_of(head.substr(0, 40), text::isHexDigit);
 }
 
