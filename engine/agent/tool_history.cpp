@@ -107,8 +107,7 @@ ModelMessage toldResult(std::string_view tool, std::string_view action, std::str
   if (result.empty())
     text += ']';
   else
-    text.append(" Stored result follows.]\n")
-        .append(result, 0, utf8::prefixLenAtBoundary(result, longestSummary));
+    text.append(" Stored result follows.]\n").append(utf8::prefix(result, longestSummary));
   return {.role = Role::assistant, .text = std::move(text)};
 }
 

@@ -61,10 +61,6 @@ std::string maskAssignments(std::string_view text) {
   return out.append(text, done);
 }
 
-std::string_view cut(std::string_view text, std::size_t limit) {
-  return text.substr(0, utf8::prefixLenAtBoundary(text, limit));
-}
-
 std::optional<json::Value> readObject(std::string_view text) {
   return json::parseObject(text, deepest);
 }
@@ -85,7 +81,7 @@ void maskText(std::string& text) {
 
 void shortenText(std::string& text) {
   maskText(text);
-  const std::size_t kept = cut(text, longestText).size();
+  const std::size_t kept = utf8::prefix(text, longestText).size();
   if (kept < text.size()) text = fmt::format("{}…[{} more bytes]", text.substr(0, kept), text.size() - kept);
 }
 
@@ -99,7 +95,7 @@ std::string recordText(std::string_view record) {
 
 AskToolCall::Result previewOf(const std::string& output) {
   const std::string masked = text::toValidUtf8(maskAssignments(redact::redactSecrets(output)));
-  const std::string_view kept = cut(masked, longestText);
+  const std::string_view kept = utf8::prefix(masked, longestText);
   return {std::string(kept), output.size(), kept.size() < masked.size()};
 }
 
@@ -113,7 +109,7 @@ std::string firstQuestion(const json::Value& arguments) {
   const json::Array* list = questions ? questions->array() : nullptr;
   const std::string* question =
       list && !list->empty() ? json::stringMember(list->front(), "question") : nullptr;
-  return question ? std::string(cut(text::trim(*question), longestQuestion)) : "";
+  return question ? std::string(utf8::prefix(text::trim(*question), longestQuestion)) : "";
 }
 
 // What ended a command, by its record.
@@ -223,7 +219,7 @@ std::string writeToolEnd(const ToolCall& call, ToolOutcome outcome, std::string_
   out.beginObject().member("type", "tool_end").member("call_id", call.id).member("name", call.name);
   out.member("status", words[static_cast<std::size_t>(outcome)]);
   if (outcome != ToolOutcome::completed && !reason.empty())
-    out.member("error", cut(redact::redactSecrets(reason), longestText));
+    out.member("error", utf8::prefix(redact::redactSecrets(reason), longestText));
   writeTime(out, "ended_at", endedAtMs);
   writeDuration(out, startedAtMs, endedAtMs);
   out.endObject();

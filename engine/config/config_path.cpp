@@ -13,7 +13,7 @@ void ConfigPath::push(std::string_view key) {
   if (!text_.empty()) text_ += '.';
   const bool plain = std::ranges::all_of(key, text::isNameChar);
   if (!plain) text_ += '"';
-  for (const char c : key.substr(0, utf8::prefixLenAtBoundary(key, mostShown))) {
+  for (const char c : utf8::prefix(key, mostShown)) {
     text_ += text::isControl(c) ? '?' : c;
   }
   if (key.size() > mostShown) text_ += "…";

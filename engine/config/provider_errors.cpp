@@ -88,9 +88,8 @@ std::optional<std::string> describeCommands(const ConfiguredProviderSet& set,
     const auto failure = failureOf(provider);
     if (!failure) continue;
     const std::string& command = provider.authCommand[0];
-    const std::string program =
-        terminal::sanitized(command.substr(0, utf8::prefixLenAtBoundary(command, 128)));
-    const std::string reason = failure->substr(0, utf8::prefixLenAtBoundary(*failure, 300));
+    const std::string program = terminal::sanitized(utf8::prefix(command, 128));
+    const std::string reason(utf8::prefix(*failure, 300));
     const std::string where =
         provider.modName ? fmt::format("mod {}", *provider.modName)
                          : fmt::format("providers.{}.auth.command in {}", provider.name, fileLabel());

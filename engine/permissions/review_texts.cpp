@@ -11,7 +11,7 @@ std::string detailOf(ReviewFailure failure, const ReviewAttempts& attempts) {
   constexpr std::size_t longest = 48;
   if (attempts.httpStatus != 0) return fmt::format("HTTP {}", attempts.httpStatus);
   if (attempts.message.empty()) return std::string(reviewFailureName(failure));
-  return attempts.message.substr(0, utf8::prefixLenAtBoundary(attempts.message, longest));
+  return std::string(utf8::prefix(attempts.message, longest));
 }
 
 std::string reasonOf(ReviewFailure failure, const ReviewAttempts& attempts) {

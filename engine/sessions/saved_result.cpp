@@ -47,7 +47,7 @@ std::optional<std::string> blobOfFile(std::string_view name) {
 }
 
 std::string outputPreview(std::string_view output) {
-  return std::string(output.substr(0, utf8::prefixLenAtBoundary(output, 4096)));
+  return std::string(utf8::prefix(output, 4096));
 }
 
 void restoreOutput(const fs::Folder& folder, ToolResult& result) {

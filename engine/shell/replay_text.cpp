@@ -110,7 +110,7 @@ Result<std::string> query(std::string_view sessionFolder, std::string_view handl
   TRY(forEachRun(sessionFolder, handle, [&](const Run& run) {
     const std::string line = run.text();
     if (!line.contains(text)) return true;
-    found.append(line, 0, utf8::prefixLenAtBoundary(line, maxFoundBytes - found.size()));
+    found.append(utf8::prefix(line, maxFoundBytes - found.size()));
     return ++runs < maxFoundRuns && found.size() < maxFoundBytes;
   }));
   std::string answer = fmt::format("<command_output_query handle=\"{}\">\nquery: ", handle);

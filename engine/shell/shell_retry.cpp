@@ -122,8 +122,7 @@ class Analysis {
   void checkFieldSet(ShellAction action) {
     std::string_view word = actionWords[static_cast<int>(action)];
     for (const std::string& name : refusedFields(arguments_, action)) {
-      add(fmt::format("{} is not accepted for {}.",
-                      std::string_view(name).substr(0, utf8::prefixLenAtBoundary(name, maxNameBytes)), word));
+      add(fmt::format("{} is not accepted for {}.", utf8::prefix(name, maxNameBytes), word));
       lossless_ &= arguments_.find(name)->isNull();
       arguments_.remove(name);
     }

@@ -48,7 +48,7 @@ void trace(std::string_view path, LeftOutReason reason) {
   constexpr std::size_t mostShown = 256;
   if (!log::scopeEnabled("context")) return;
   std::string shown;
-  text::writeEscapedQuoted(shown, path.substr(0, utf8::prefixLenAtBoundary(path, mostShown)));
+  text::writeEscapedQuoted(shown, utf8::prefix(path, mostShown));
   if (path.size() > mostShown) {
     log::trace("context", "project_rules_omitted reason={} source=\"{}...\" source_bytes={} source_sha256={}",
                textOf(reason).name, shown, path.size(), shortDigest(path));

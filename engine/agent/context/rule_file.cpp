@@ -51,7 +51,7 @@ std::uint64_t bytesNeeded(const ContextLimitSetting& limit) {
 
 // The beginning that fits, whole lines if there is more than one.
 RuleFile cutRuleText(std::string_view bytes, const ContextLimitSetting& limit, std::uint64_t size) {
-  std::string_view kept = bytes.substr(0, utf8::prefixLenAtBoundary(bytes, limit.effectiveBytes()));
+  std::string_view kept = utf8::prefix(bytes, limit.effectiveBytes());
   if (kept.size() < bytes.size()) {
     const std::size_t line = kept.rfind('\n');
     if (line != kept.npos) kept = kept.substr(0, line + 1);

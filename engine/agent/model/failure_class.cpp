@@ -75,7 +75,7 @@ std::string turn::rejectionText(const ProviderFailure& failure, std::string_view
   const std::string_view said = text::trim(failure.message);
   const int status = providers::statusCode(failure);
   const bool denied = status == 401 || status == 403;
-  std::string text = providers::describeFailure(status, said.substr(0, utf8::prefixLenAtBoundary(said, 4096)),
+  std::string text = providers::describeFailure(status, utf8::prefix(said, 4096),
                                                 denied ? "API access denied" : "API request failed");
   if (status == 413) {
     text += fmt::format("\n\nprompt_too_long=true\nmodel={}\n", model);

@@ -93,8 +93,7 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onUnreadableCall(const ModelReply&
 // Whether the model has read texts in another language: its answer may have to quote them.
 bool ModelCaller::readsForeignTexts() const {
   const auto isForeign = [this](const ModelMessage& message) {
-    const std::size_t size = utf8::prefixLenAtBoundary(message.text, 4096);
-    const text::ScriptVerdict verdict = text::detectScript(std::string_view(message.text).substr(0, size));
+    const text::ScriptVerdict verdict = text::detectScript(utf8::prefix(message.text, 4096));
     return message.role != Role::user && verdict.definite && verdict.script != turn_.language;
   };
   return std::ranges::any_of(turn_.instructions, isForeign) || std::ranges::any_of(turn_.messages, isForeign);
