@@ -25,7 +25,7 @@ namespace {
 class CallPath {
  public:
   CallPath(const Handle& folder, std::string_view path) : fd_(folder.fd()) {
-    if (path.find('\0') != path.npos) {
+    if (path.contains('\0')) {
       error_ = EILSEQ;
       return;
     }

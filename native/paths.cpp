@@ -106,8 +106,7 @@ std::string relative(std::string_view from, std::string_view to) {
 }
 
 bool isEntryName(std::string_view name) {
-  return !name.empty() && name != "." && name != ".." && name.find('/') == name.npos &&
-         name.find('\0') == name.npos;
+  return !name.empty() && name != "." && name != ".." && !name.contains('/') && !name.contains('\0');
 }
 
 }  // namespace tarv::paths

@@ -38,7 +38,7 @@ std::string terminalAction(const ToolCall& call) {
                                         "monitor", "inspect", "list", "resize", "signal", "close"};
   const auto arguments = parseObject(call.arguments);
   const std::string* action = arguments ? json::stringMember(*arguments, "action") : nullptr;
-  return action && std::ranges::find(known, *action) != std::end(known) ? *action : "unknown";
+  return action && text::isOneOf(*action, known) ? *action : "unknown";
 }
 
 // `mixed`: the same answer ran other actions beside commands, which had to do with each other.
@@ -65,7 +65,7 @@ PastCall pastSubagentCall(const ToolCall& call) {
                                           "relationship", "configure", "lifecycle"};
     const bool one = command->object() && command->object()->size() == 1;
     const std::string key = one ? command->object()->front().key : "";
-    return {.action = std::ranges::find(known, key) == std::end(known) ? "unknown" : key};
+    return {.action = text::isOneOf(key, known) ? key : "unknown"};
   }
   ToolCall managed = call;
   if (const auto inner = unwrapped(*arguments)) {
@@ -185,7 +185,7 @@ void mendShellWrite(json::Value& arguments) {
     return;
   const json::Member given = input->object()->front();
   constexpr std::string_view kinds[] = {"text", "keys", "controls", "paste"};
-  if (std::ranges::find(kinds, given.key) == std::end(kinds)) return;
+  if (!text::isOneOf(given.key, kinds)) return;
   arguments.set("write", json::Object{{"kind", given.key}, given});
   arguments.remove("input");
 }

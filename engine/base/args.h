@@ -26,7 +26,7 @@ struct FlagSpec {
   bool hidden = false;
 
   constexpr std::string_view name() const { return text.substr(0, text.find(' ')); }
-  constexpr bool takesValue() const { return text.find(' ') != text.npos; }
+  constexpr bool takesValue() const { return text.contains(' '); }
 };
 using FlagSet = std::span<const FlagSpec>;
 

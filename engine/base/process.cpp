@@ -74,7 +74,7 @@ std::vector<std::string> asTexts(const env::Map& variables) {
 }
 
 Result<std::string> programPath(std::string_view name, const std::optional<env::Map>& variables) {
-  if (name.find('/') != name.npos) return std::string(name);
+  if (name.contains('/')) return std::string(name);
   std::string_view path = env::get("PATH").value_or("/usr/local/bin:/usr/bin:/bin");
   if (variables) {
     if (auto given = variables->find("PATH"); given != variables->end()) path = given->second;

@@ -214,9 +214,9 @@ bool isEnglishMarkerWord(std::string_view word) {
       "there's",   "there'll",  "there'd",  "here's",  "where's", "how's",   "you're",  "you've",
       "you'll",    "you'd",     "he's",     "he'll",   "he'd",    "she's",   "she'll",  "she'd",
       "should've", "would've",  "could've", "must've", "might've"};
-  return std::ranges::find(exact, word) != std::end(exact) ||
-         std::ranges::any_of(anyCase,
-                             [&](std::string_view marker) { return equalsIgnoreCase(word, marker); });
+  return text::isOneOf(word, exact) || std::ranges::any_of(anyCase, [&](std::string_view marker) {
+           return equalsIgnoreCase(word, marker);
+         });
 }
 
 }  // namespace tarv::text

@@ -92,7 +92,7 @@ bool isValid(std::string_view text) {
 namespace tarv::text {
 
 bool isValidUtf8(std::string_view text) {
-  return text.find('\0') == text.npos && utf8::isValid(text);
+  return !text.contains('\0') && utf8::isValid(text);
 }
 
 bool isValidUtf8NoNul(std::string_view text) {

@@ -161,7 +161,7 @@ class DefinitionReader {
   // A bare name or an absolute path; in a mod also a path that stays inside the mod.
   Result<std::string> resolveProgram(const std::string& program) {
     if (program.starts_with('/')) return program;
-    if (program.find('/') == std::string::npos) {
+    if (!program.contains('/')) {
       if (mod_ && (program == "." || program == "..")) return fail(Error::InvalidAuth);
       return program;
     }

@@ -5,13 +5,13 @@
 namespace tarv {
 
 bool tools::isExecutionFailure(std::string_view text) {
-  if (text.starts_with("Tool ")) return text.find("failed:") != text.npos;
+  if (text.starts_with("Tool ")) return text.contains("failed:");
   return providers::parseErrorBody(text, "tool_execution_failed");
 }
 
 bool providers::parseErrorBody(std::string_view text, std::string_view type) {
   // Most results are no errors, and long: look before parsing.
-  if (text.find(type) == text.npos) return false;
+  if (!text.contains(type)) return false;
   const auto body = json::parse(text);
   const json::Value* error = body ? body->find("error") : nullptr;
   const json::Value* found = error ? error->find("type") : nullptr;

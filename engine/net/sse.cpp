@@ -123,7 +123,7 @@ Result<> SseReader::takeField(std::string_view line) {
   if (name == "data") return takeData(value);
   if (name == "event") {
     type_ = value;
-  } else if (name == "id" && value.find('\0') == std::string_view::npos) {
+  } else if (name == "id" && !value.contains('\0')) {
     id_ = value;
     hasId_ = true;
   } else if (name == "retry") {

@@ -119,7 +119,7 @@ Result<> Transfer::prepare(const Request& request) {
       return fail(Error::CertificateBundleLoadFailure);
   }
   if (!request.address.empty()) {
-    const bool ipv6 = request.address.find(':') != std::string::npos;
+    const bool ipv6 = request.address.contains(':');
     addresses_.add(ipv6 ? "::[" + request.address + "]:" : "::" + request.address + ":");
     set(CURLOPT_CONNECT_TO, addresses_.get());
   }

@@ -105,7 +105,7 @@ class Checker {
     command = text::trim(command, " \t\n");
     if (command.empty()) return RiskReason::unknownCommand;
     if (command.size() > maxCommandBytes) return RiskReason::unsupportedArgument;
-    if (command.find('\r') != command.npos) return RiskReason::unsupportedShell;
+    if (command.contains('\r')) return RiskReason::unsupportedShell;
     if (auto risk = scan(command)) return risk;
     const auto tokens = shell::tokenize(command);
     if (!tokens) return RiskReason::unsupportedShell;
@@ -135,9 +135,7 @@ class Checker {
   bool isKnownSafe(std::string_view command) const {
     for (std::size_t i = 0; i < command.size(); ++i) {
       const char c = command[i], next = i + 1 < command.size() ? command[i + 1] : '\0';
-      if (static_cast<unsigned char>(c) >= 0x80 ||
-          std::string_view("#$()@`{}").find(c) != std::string_view::npos)
-        return false;
+      if (static_cast<unsigned char>(c) >= 0x80 || std::string_view("#$()@`{}").contains(c)) return false;
       if (c == '\\' && !text::isNameChar(next) && next != '.') return false;
     }
     command = text::trim(command, " \t");

@@ -81,7 +81,7 @@ class Collector {
       std::size_t end = i + 1;
       if (c == '\\') {
         end = std::min(i + 2, text.size());
-      } else if (std::string_view("\n;&|()").find(c) != std::string_view::npos && !isRedirection(flat, c)) {
+      } else if (std::string_view("\n;&|()").contains(c) && !isRedirection(flat, c)) {
         endCommand(i++);
         continue;
       } else {

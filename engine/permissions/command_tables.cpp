@@ -2,7 +2,6 @@
 
 #include "engine/base/text.h"
 
-
 namespace tarv::permissions {
 namespace {
 
@@ -97,7 +96,7 @@ bool fetches(Words arguments) {
     if (word.empty()) return true;
     if (!options || !word.starts_with('-')) {
       // What follows the remote may name a branch of the user's to be overwritten.
-      if (std::exchange(remoteRead, true)) return word[0] != '+' && word.find(':') == word.npos;
+      if (std::exchange(remoteRead, true)) return word[0] != '+' && !word.contains(':');
       return isPlainRemote(word);
     }
     return isOneOf(word, {"--all",
@@ -162,7 +161,7 @@ std::optional<RiskReason> stageRisk(Words words) {
   const auto only = [](bool reads) {
     return reads ? std::nullopt : std::optional(RiskReason::unsupportedArgument);
   };
-  if (program.find('=') != program.npos) return RiskReason::dynamicShell;
+  if (program.contains('=')) return RiskReason::dynamicShell;
   if (program == "printf") return only(printsText(arguments));
   if (program == "pwd") return only(arguments.empty() || (arguments.size() == 1 && arguments[0] == "-P"));
   if (program == "cat") return only(arguments.empty());

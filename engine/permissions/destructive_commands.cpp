@@ -1,5 +1,5 @@
-#include "engine/permissions/shell_commands.h"
 #include "engine/base/text.h"
+#include "engine/permissions/shell_commands.h"
 #include "engine/permissions/shell_syntax.h"
 
 namespace tarv::shellCommands {
@@ -82,8 +82,8 @@ Finding judgeGit(Arguments arguments) {
   const bool cleans = *subcommand == "clean";
   bool help = false, hard = false, dryRun = false, operand = false, options = true;
   const auto readLetters = [&](std::string_view letters) {
-    help |= letters.find('h') != letters.npos;
-    dryRun |= letters.find('n') != letters.npos;
+    help |= letters.contains('h');
+    dryRun |= letters.contains('n');
   };
   while (const auto found = arguments.next()) {
     const std::string& word = *found;
@@ -138,7 +138,7 @@ std::optional<std::string> innerCommand(Arguments arguments) {
       if (text[i] == '\\' && i + 1 < text.size()) {
         const char next = text[++i];
         if (next == '\n') continue;
-        if (std::string_view("\"$\\`").find(next) == std::string_view::npos) inner += '\\';
+        if (!std::string_view("\"$\\`").contains(next)) inner += '\\';
       }
       inner += text[i];
     }
@@ -193,7 +193,7 @@ Finding judgeInnerCommand(const std::string& text, bool multiDigit, int depth) {
     bool commandFound = false;
     for (;;) {
       while (end < rest.size() && (rest[end] == ' ' || rest[end] == '\t')) ++end;
-      if (end == rest.size() || std::string_view("\n#;&|()").find(rest[end]) != std::string_view::npos) break;
+      if (end == rest.size() || std::string_view("\n#;&|()").contains(rest[end])) break;
       const auto next = shellSyntax::scanWord(rest, end, shellSyntax::ScanMode::argumentWord);
       if (!next || *next == end) return std::nullopt;
       commandFound |= !setsVariable(joinWordContinuations(rest.substr(end, *next - end)));
@@ -233,7 +233,7 @@ Finding findDestructiveCommand(std::string_view command) {
     } else if (c == '\'' || c == '"') {
       quote = c;
       inWord = true;
-    } else if (std::string_view("()<>{}").find(c) != std::string_view::npos) {
+    } else if (std::string_view("()<>{}").contains(c)) {
       return std::nullopt;
     } else if (c == '#' && !inWord) {
       judge(i);

@@ -73,8 +73,7 @@ bool isSensitiveTarget(std::string_view path, std::span<const std::string> works
       });
   if (home && paths::containsPath(*home, path) && !ownWorkspace) return true;
   const std::string closed = std::string(path) + "/";
-  return std::ranges::any_of(sensitiveRuns,
-                             [&](std::string_view run) { return closed.find(run) != closed.npos; });
+  return std::ranges::any_of(sensitiveRuns, [&](std::string_view run) { return closed.contains(run); });
 }
 
 std::string folderPattern(std::string_view folder) {

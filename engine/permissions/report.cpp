@@ -27,7 +27,7 @@ bool isGeneratedToolName(std::string_view name) {
 
 // As an older tarv named a tool whose name was too long or taken: cut at the limit, or with a number.
 bool isOlderToolName(std::string_view name) {
-  if (name.find('*') != name.npos || name.size() > longestName || !name.starts_with("mcp_") ||
+  if (name.contains('*') || name.size() > longestName || !name.starts_with("mcp_") ||
       isGeneratedToolName(name))
     return false;
   if (name.size() == longestName) return true;

@@ -103,7 +103,7 @@ bool isPlainShellCommand(std::string_view text, bool allowWildcards) {
       const std::string_view quoted = text.substr(i + 1, end - i - 1);
       if (std::ranges::any_of(quoted, [](char q) { return q <= 0 || q == '\r' || q == '\n'; })) return false;
       i = end;
-    } else if (!text::isWordChar(c) && std::string_view("%+,-./:=@").find(c) == text.npos &&
+    } else if (!text::isWordChar(c) && !std::string_view("%+,-./:=@").contains(c) &&
                !(allowWildcards && (c == '*' || c == '?'))) {
       return false;
     }

@@ -84,8 +84,7 @@ bool isHarmless(const GitConfigEntry& entry, GitUse use) {
   const std::string name = entry.section + "." + entry.key;
   if (use == GitUse::fetch && (name == "remote.url" || name == "branch.remote"))
     return isPlainRemote(entry.value.value_or(""));
-  return std::ranges::find(harmlessSections, entry.section) != std::end(harmlessSections) ||
-         std::ranges::find(harmlessKeys, name) != std::end(harmlessKeys);
+  return text::isOneOf(entry.section, harmlessSections) || text::isOneOf(name, harmlessKeys);
 }
 
 // Whether a setting of the user's makes git run what the repository brings along.

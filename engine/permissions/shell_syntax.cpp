@@ -16,7 +16,7 @@ bool isBlank(char c) {
 
 // After which a word, and so a comment, may begin.
 bool isSeparator(char c) {
-  return std::string_view(" \t\n;&|()<>").find(c) != std::string_view::npos;
+  return std::string_view(" \t\n;&|()<>").contains(c);
 }
 
 std::size_t skipJoints(std::string_view text, std::size_t at) {
@@ -65,8 +65,7 @@ bool isArrayAssignment(std::string_view text, std::size_t open) {
   for (; at != text.npos && text::isWordChar(text[at]); at = before(text, at)) first = text[at];
   if (first == '\0' || text::isDigit(first)) return false;
   if (at == text.npos) return true;
-  if (std::string_view(" \t\n;&|(").find(text[at]) == std::string_view::npos || isEscaped(text, at))
-    return false;
+  if (!std::string_view(" \t\n;&|(").contains(text[at]) || isEscaped(text, at)) return false;
   std::size_t target = at;
   while (target != text.npos && isBlank(text[target])) target = before(text, target);
   return !endsRedirection(text, at) && !endsRedirection(text, target);
@@ -109,7 +108,7 @@ Redirect nextState(char c, Redirect state) {
 bool opensWordGroup(std::string_view text, std::size_t at) {
   if (isArrayAssignment(text, at)) return false;
   const std::size_t previous = before(text, at);
-  if (previous != text.npos && std::string_view("!*+?@").find(text[previous]) != std::string_view::npos &&
+  if (previous != text.npos && std::string_view("!*+?@").contains(text[previous]) &&
       !isEscaped(text, previous))
     return true;
   std::size_t next = skipJoints(text, at + 1);
@@ -149,7 +148,7 @@ Position scanPlainWord(std::string_view text, std::size_t start, ScanMode mode, 
     } else if (c == '&' && state == none && charAt(text, i + 1) == '>') {
       end = i + 1;
       state = ampersand;
-    } else if (std::string_view("\n;()|&").find(c) != std::string_view::npos) {
+    } else if (std::string_view("\n;()|&").contains(c)) {
       return state == none ? Position(i) : std::nullopt;
     } else if (c != '#' || state == none) {
       end = skipUnit(text, i, mode, depth);
@@ -333,7 +332,7 @@ std::string joinWordContinuations(std::string_view word) {
 
 std::string joinContinuations(std::string_view command) {
   std::string unchanged(command), joined;
-  if (command.size() > maxJoinedBytes || command.find("\\\n") == command.npos) return unchanged;
+  if (command.size() > maxJoinedBytes || !command.contains("\\\n")) return unchanged;
   char quote = 0;
   bool wordStart = true;
   for (std::size_t i = 0; i < command.size(); ++i) {

@@ -68,7 +68,7 @@ class Tokenizer {
     word_.reset();
   }
   std::size_t takeOperator(std::size_t at) {
-    if (std::string_view("&|;<>(){}").find(text_[at]) == std::string_view::npos) return 0;
+    if (!std::string_view("&|;<>(){}").contains(text_[at])) return 0;
     for (const std::string_view name : operators) {
       const std::size_t length = operatorLength(text_, at, name);
       if (length == 0) continue;
@@ -83,8 +83,7 @@ class Tokenizer {
     const char next = text_[at + 1];
     if (next == '\n') return;
     begin(at);
-    if (quote_ == '"' && std::string_view("\"$\\`").find(next) == std::string_view::npos)
-      word_->value += '\\';
+    if (quote_ == '"' && !std::string_view("\"$\\`").contains(next)) word_->value += '\\';
     word_->value += next;
   }
 
@@ -96,7 +95,7 @@ class Tokenizer {
 
 // EmbeddedNul, InvalidUtf8
 Result<> checkCommandText(std::string_view text) {
-  if (text.find('\0') != text.npos) return fail(Error::EmbeddedNul);
+  if (text.contains('\0')) return fail(Error::EmbeddedNul);
   if (!utf8::isValid(text)) return fail(Error::InvalidUtf8);
   return {};
 }
@@ -128,8 +127,7 @@ bool isLiteralWord(std::string_view raw) {
       if (++i == raw.size()) return false;
     } else if (c == '"' || (c == '\'' && quote == 0)) {
       quote = quote == 0 ? c : '\0';
-    } else if (c == '$' || c == '`' ||
-               (quote == 0 && std::string_view("*?[~").find(c) != std::string_view::npos)) {
+    } else if (c == '$' || c == '`' || (quote == 0 && std::string_view("*?[~").contains(c))) {
       return false;
     }
   }

@@ -1,3 +1,4 @@
+#include "engine/base/text.h"
 #include "engine/conversation/tool_schema.h"
 #include "engine/providers/gateway.h"
 #include "engine/providers/model_ids.h"
@@ -18,7 +19,7 @@ CacheStyle cacheStyle(std::string_view model) {
   }
   constexpr std::string_view nova[] = {"amazon/nova-micro", "amazon/nova-lite", "amazon/nova-pro",
                                        "amazon/nova-2-lite"};
-  return std::ranges::find(nova, model) != std::end(nova) ? CacheStyle::bedrock : CacheStyle::none;
+  return text::isOneOf(model, nova) ? CacheStyle::bedrock : CacheStyle::none;
 }
 
 bool isObjectOfObjects(const json::Value& value) {

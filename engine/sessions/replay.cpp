@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "engine/base/paths.h"
+#include "engine/base/text.h"
 #include "engine/base/trace.h"
 #include "engine/base/utf8.h"
 #include "engine/sessions/blobs.h"
@@ -122,7 +123,7 @@ Result<> Replay::take(const LogRecord& record) {
 Result<> Replay::takeItem(const Item& item) {
   constexpr std::string_view ignored[] = {"turn_closing", "workspace_capture", "model_recovery",
                                           "child_report", "turn_yielded"};
-  if (std::ranges::find(ignored, item.type) != std::end(ignored)) return {};
+  if (text::isOneOf(item.type, ignored)) return {};
   if (item.type == "superseded") {
     superseded_ = true;
     return {};

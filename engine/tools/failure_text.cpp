@@ -1,5 +1,6 @@
 #include "engine/tools/failure_text.h"
 
+#include "engine/base/text.h"
 #include "engine/conversation/tool_arguments.h"
 
 namespace tarv::tools {
@@ -11,7 +12,7 @@ constexpr std::string_view supportedShells = "; supported shells: bash, zsh, pow
 std::optional<std::string> pathOf(const ToolCall& call) {
   constexpr std::string_view fileTools[] = {"read_file", "glob_files", "grep_files", "write_file",
                                             "edit_file"};
-  const bool ofFile = std::ranges::find(fileTools, call.name) != std::end(fileTools);
+  const bool ofFile = text::isOneOf(call.name, fileTools);
   const json::Value arguments = readArguments(call.arguments).value_or(json::Value());
   const std::string* path = json::stringMember(arguments, ofFile ? "path" : "cwd");
   return path ? std::optional(*path) : std::nullopt;

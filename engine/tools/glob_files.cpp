@@ -27,7 +27,7 @@ SplitGlob split(std::string_view glob) {
 
 // Whether a folder named ".x" stands in the path.
 bool namesHiddenFolder(std::string_view path) {
-  while (path.find('/') != path.npos) {
+  while (path.contains('/')) {
     const std::string_view part = text::next(path, '/');
     if (part.size() > 1 && part[0] == '.' && part != "..") return true;
   }

@@ -38,7 +38,7 @@ Result<GlobMatcher> GlobMatcher::make(std::string glob) {
   if (glob.size() > 4096) return fail(Error::PatternTooLong);
   GlobMatcher matcher;
   std::string_view rest = glob;
-  matcher.wholePath_ = rest.find('/') != rest.npos;
+  matcher.wholePath_ = rest.contains('/');
   do {
     matcher.segments_.emplace_back(text::next(rest, '/'));
   } while (!rest.empty());

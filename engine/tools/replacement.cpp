@@ -79,8 +79,7 @@ std::string matchFailureText(std::string_view content, std::string_view oldText,
 }  // namespace
 
 std::string withLineEndsOf(std::string_view file, std::string_view text) {
-  if (text.find('\n') == text.npos || text.find('\r') != text.npos || !hasOnlyCrLf(file))
-    return std::string(text);
+  if (!text.contains('\n') || text.contains('\r') || !hasOnlyCrLf(file)) return std::string(text);
   std::string converted = withCarriageReturns(text);
   return converted.size() > fileMutation::maxFileBytes ? std::string(text) : converted;
 }
@@ -92,7 +91,7 @@ std::expected<std::string, std::string> applyReplacement(std::string_view conten
 
   Match match{replacement.oldText, replacement.newText, countOccurrences(content, replacement.oldText)};
   std::string oldText, newText;
-  if (match.count && replacement.oldText.find('\n') == std::string::npos) {
+  if (match.count && !replacement.oldText.contains('\n')) {
     newText = withLineEndsOf(content, replacement.newText);
     match.newText = newText;
   }
@@ -107,7 +106,7 @@ std::expected<std::string, std::string> applyReplacement(std::string_view conten
     match = {oldText, newText, count};
   };
   tryForm(unescapeReservedTags);
-  if (content.find("\r\n") != content.npos) tryForm(withCarriageReturns);
+  if (content.contains("\r\n")) tryForm(withCarriageReturns);
 
   if (match.count == 0 || (match.count > 1 && !replacement.all))
     return std::unexpected(matchFailureText(content, match.oldText, match.count, quoteFile));

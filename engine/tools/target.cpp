@@ -11,7 +11,7 @@ constexpr std::size_t mostFolders = 255;
 
 Result<std::string> candidatePath(std::string_view workspace, std::string_view path, bool& confined) {
   path = text::trim(path);
-  if (path.empty() || path.find('\0') != path.npos) return fail(Error::InvalidPath);
+  if (path.empty() || path.contains('\0')) return fail(Error::InvalidPath);
   const paths::UserPath user = TRY(paths::classifyUserPath(path));
   if (user.form == paths::PathForm::absolute) return paths::resolve({path});
   if (user.form == paths::PathForm::homeRelative) {

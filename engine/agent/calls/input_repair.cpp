@@ -301,7 +301,7 @@ class Repair {
                                              "parameters", "params", "tool_input"};
     if (object.object()->size() != 1) return std::nullopt;
     const auto& [key, value] = object.object()->front();
-    if (schema_.find(key) || std::ranges::find(wrappers, key) == std::end(wrappers)) return std::nullopt;
+    if (schema_.find(key) || !text::isOneOf(key, wrappers)) return std::nullopt;
     if (value.object()) return value;
     return value.string() ? fromText(*value.string(), FieldClass::object) : std::nullopt;
   }

@@ -58,7 +58,7 @@ void RuleSet::add(std::string_view line) {
   if ((rule.folderOnly = line.ends_with('/'))) line.remove_suffix(1);
   if (line.empty()) return;
 
-  const bool nameOnly = line.find('/') == line.npos;
+  const bool nameOnly = !line.contains('/');
   if (line.starts_with('/')) line.remove_prefix(1);
   rule.literal = std::min(line.find_first_of(wildcards), line.size());
   const bool wild = rule.literal < line.size();
