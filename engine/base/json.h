@@ -161,6 +161,17 @@ class JsonWriter {
   JsonWriter& member(std::string_view name, const std::optional<T>& value) {
     return value ? member(name, *value) : *this;
   }
+  // Writes null in its place.
+  template <class T>
+  JsonWriter& memberOrNull(std::string_view name, const std::optional<T>& value) {
+    key(name);
+    return value ? this->value(*value) : null();
+  }
+  // Null for an empty text.
+  JsonWriter& textOrNull(std::string_view name, std::string_view text) {
+    key(name);
+    return text.empty() ? null() : value(text);
+  }
 
  private:
   void separate();

@@ -42,9 +42,7 @@ void writeToolCall(JsonWriter& out, const AskToolCall& call) {
 }
 
 void writeSubagent(JsonWriter& out, const AskSubagent& agent) {
-  out.beginObject().key("name");
-  agent.name.empty() ? out.null() : out.value(agent.name);
-  out.member("id", agent.id).key("usage");
+  out.beginObject().textOrNull("name", agent.name).member("id", agent.id).key("usage");
   writeUsage(out, agent.usage, UsageForm::ask);
   out.endObject();
 }
@@ -89,9 +87,7 @@ std::string replaceBadBytes(std::string_view text) {
 }  // namespace
 
 void writeTime(JsonWriter& out, std::string_view name, std::int64_t milliseconds) {
-  const auto text = time::formatUtc(milliseconds, true);
-  out.key(name);
-  text ? out.value(*text) : out.null();
+  out.memberOrNull(name, time::formatUtc(milliseconds, true));
 }
 
 void writeDuration(JsonWriter& out, std::int64_t startedAtMs, std::int64_t endedAtMs) {
@@ -108,8 +104,7 @@ std::string writeResult(const AskResult& result, bool asEvent) {
       .member("exit_code", result.exitCode)
       .member("model", result.model);
   member(out, "served_model", result.servedModel);
-  out.key("resolved_provider");
-  result.provider.empty() ? out.null() : out.value(result.provider);
+  out.textOrNull("resolved_provider", result.provider);
   out.member("session_id", result.sessionId).member("steps", result.steps);
   out.key("tool_calls").beginArray();
   for (const AskToolCall& call : result.toolCalls) writeToolCall(out, call);

@@ -29,13 +29,6 @@ std::optional<std::string_view> wordOf(const std::string_view (&words)[N], auto 
   return value ? std::optional(words[static_cast<std::size_t>(*value)]) : std::nullopt;
 }
 
-// Absent values as null.
-template <class T>
-void memberOrNull(json::JsonWriter& writer, std::string_view name, const std::optional<T>& value) {
-  writer.key(name);
-  value ? writer.value(*value) : writer.null();
-}
-
 std::optional<std::string> ownText(json::Field field) {
   auto text = field.text();
   return text ? std::optional<std::string>(*text) : std::nullopt;
@@ -94,7 +87,7 @@ void writeAdmission(json::JsonWriter& writer, const AgentMessage& work, Admissio
   if (kept == Admission::replacesOnly) return;
   bool dropped = kept == Admission::withoutMessages && !work.rootUserMessages.empty();
   writer.member("permission_mode", storedModeNames[static_cast<std::size_t>(work.permissionMode)]);
-  memberOrNull(writer, "root_user_intent_context", work.rootUserIntentContext);
+  writer.memberOrNull("root_user_intent_context", work.rootUserIntentContext);
   if (kept == Admission::full && !work.rootUserMessages.empty()) {
     writer.key("root_user_messages").beginArray();
     for (const std::string& message : work.rootUserMessages) writer.value(message);
@@ -154,13 +147,13 @@ std::string writeSpawnData(const SessionTreeNode& node) {
     data.clear();
     json::JsonWriter writer(data);
     writer.beginObject();
-    memberOrNull(writer, "agent", node.persistent ? std::optional(node.persistent->agent) : std::nullopt);
+    writer.memberOrNull("agent", node.persistent ? std::optional(node.persistent->agent) : std::nullopt);
     writer.member("fingerprint", fmt::format("{:02x}", fmt::join(work.fingerprint, "")));
-    memberOrNull(writer, "profile", node.profile);
-    memberOrNull(writer, "report", wordOf(agents::reportCadenceNames, node.report));
+    writer.memberOrNull("profile", node.profile);
+    writer.memberOrNull("report", wordOf(agents::reportCadenceNames, node.report));
     bool fromParent = work.sender == Sender::parent;
-    memberOrNull(writer, "by", fromParent ? std::nullopt : wordOf(senderNames, std::optional(work.sender)));
-    memberOrNull(writer, "purpose", node.summary.empty() ? std::nullopt : std::optional(node.summary));
+    writer.memberOrNull("by", fromParent ? std::nullopt : wordOf(senderNames, std::optional(work.sender)));
+    writer.textOrNull("purpose", node.summary);
     writeAdmission(writer, work, kept);
     if (!sources.empty()) writer.key("started_with").raw(sources);
     writer.endObject();

@@ -1,7 +1,6 @@
 // The conversation of a session as it goes on: what the latest compaction left of it, and the turns since.
 #pragma once
 
-#include "engine/conversation/compaction.h"
 #include "engine/sessions/replay.h"
 
 namespace tarv::sessions {

@@ -22,13 +22,11 @@ class Body {
   }
   template <class T>
   Body& member(std::string_view name, const std::optional<T>& value) {
-    writer_.key(name);
-    value ? writer_.value(*value) : writer_.null();
+    writer_.memberOrNull(name, value);
     return *this;
   }
   Body& textOrNull(std::string_view name, std::string_view text) {
-    writer_.key(name);
-    text.empty() ? writer_.null() : writer_.value(text);
+    writer_.textOrNull(name, text);
     return *this;
   }
   template <class List, class Write>

@@ -84,12 +84,6 @@ struct Apply {
   void operator()(const Closed&) {}
 };
 
-json::JsonWriter& numberOrNull(json::JsonWriter& writer, std::string_view key,
-                               std::optional<std::uint64_t> value) {
-  writer.key(key);
-  return value ? writer.value(*value) : writer.null();
-}
-
 void writeChild(json::JsonWriter& writer, const ChildRecord& child) {
   writer.beginObject().key("id").raw(lineString(child.id)).key("work_id").raw(lineString(child.workId));
   writer.member("open", child.open).member("seq", child.seq);
@@ -180,7 +174,7 @@ std::string writeLogState(const SessionLogState& state) {
   std::string out;
   json::JsonWriter writer(out);
   writer.beginObject();
-  numberOrNull(writer, "open_turn", state.openTurn);
+  writer.memberOrNull("open_turn", state.openTurn);
   if (state.cancelling) writer.member("open_turn_cancelling", true);
   if (state.continues) writer.member("open_turn_continues", true);
   writer.member("last_turn", state.lastTurn).member("committed", state.committed);
@@ -198,8 +192,8 @@ std::string writeLogState(const SessionLogState& state) {
   writer.key("children").beginArray();
   for (const ChildRecord& child : state.children) writeChild(writer, child);
   writer.endArray();
-  numberOrNull(writer, "last_compaction_seq", state.lastCompactionSeq);
-  numberOrNull(writer, "compaction_offset", state.compactionOffset);
+  writer.memberOrNull("last_compaction_seq", state.lastCompactionSeq);
+  writer.memberOrNull("compaction_offset", state.compactionOffset);
   if (state.inputsTracked) {
     writer.key("open_inputs").beginObject().member("last_id", state.lastInputId).key("open").beginArray();
     for (const OpenInput& input : state.openInputs)

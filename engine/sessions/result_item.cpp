@@ -8,32 +8,23 @@ namespace tarv::sessions::items {
 namespace {
 
 void writeLines(JsonWriter& writer, const std::vector<DiffLine>& lines) {
-  auto number = [&](std::string_view name, const std::optional<std::uint32_t>& line) {
-    writer.key(name);
-    line ? writer.value(*line) : writer.null();
-  };
   writer.beginArray();
   for (const DiffLine& line : lines) {
     writer.beginObject().member("kind", nameOf(diffLineNames, line.kind));
-    number("old_line", line.oldLine);
-    number("new_line", line.newLine);
+    writer.memberOrNull("old_line", line.oldLine).memberOrNull("new_line", line.newLine);
     writer.member("text", line.text).endObject();
   }
   writer.endArray();
 }
 
 void writeFile(JsonWriter& writer, const FilePresentation& file) {
-  auto textOrNull = [&](std::string_view name, const std::optional<std::string>& text) {
-    writer.key(name);
-    text ? writer.value(*text) : writer.null();
-  };
   writer.beginObject().member("path", file.path).member("kind", file.edited ? "edited" : "added");
   writeLines(writer.key("lines"), file.lines);
   writer.member("additions", file.additions)
       .member("deletions", file.deletions)
       .member("truncated", file.truncated);
-  textOrNull("previous_content", file.previousContent);
-  textOrNull("after_content", file.afterContent);
+  writer.memberOrNull("previous_content", file.previousContent);
+  writer.memberOrNull("after_content", file.afterContent);
   writer.key("lifecycle_id");
   if (file.lifecycleId)
     writer.beginObject()
@@ -42,8 +33,7 @@ void writeFile(JsonWriter& writer, const FilePresentation& file) {
         .endObject();
   else
     writer.null();
-  writer.key("content_handle");
-  file.contentHandle.empty() ? writer.null() : writer.value(file.contentHandle);
+  writer.textOrNull("content_handle", file.contentHandle);
   if (file.reviewLines && !file.reviewLines->empty())
     writeLines(writer.key("review_lines"), *file.reviewLines);
   writer.endObject();

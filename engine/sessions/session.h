@@ -10,7 +10,6 @@
 
 #include <mutex>
 
-#include "engine/conversation/compaction.h"
 #include "engine/conversation/frame.h"
 #include "engine/conversation/permission.h"
 #include "engine/conversation/provider.h"

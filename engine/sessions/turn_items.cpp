@@ -39,19 +39,15 @@ void addCall(Records& to, const ToolCall& call, std::string_view type = "tool_ca
 }
 
 void writeImage(JsonWriter& writer, const ImageEntry& image) {
-  auto textOrNull = [&](std::string_view name, std::string_view text) {
-    writer.key(name);
-    text.empty() ? writer.null() : writer.value(text);
-  };
   writer.beginObject()
       .member("id", image.id)
       .member("path", image.path)
       .member("media_type", image.mediaType);
   bool stored = !image.blobPath.empty();
   if (!stored) {
-    textOrNull("snapshot_path", image.snapshotPath);
-    textOrNull("snapshot_sha256", image.snapshotSha256);
-    textOrNull("inline_data", image.data ? base64::encode(*image.data) : "");
+    writer.textOrNull("snapshot_path", image.snapshotPath)
+        .textOrNull("snapshot_sha256", image.snapshotSha256)
+        .textOrNull("inline_data", image.data ? base64::encode(*image.data) : "");
   }
   if (!image.sourceRef.empty()) writer.member("source_ref", image.sourceRef);
   if (stored) writer.member("blob", image.snapshotSha256);
@@ -75,8 +71,7 @@ void addDelivered(Records& to, std::uint64_t input) {
 void writeFiles(Body& body, const std::vector<FileChange>& files) {
   JsonWriter& writer = body.writer();
   body.list("files", files, [&](const FileChange& file) {
-    writer.beginObject().member("path", file.path).key("new_path");
-    file.newPath.empty() ? writer.null() : writer.value(file.newPath);
+    writer.beginObject().member("path", file.path).textOrNull("new_path", file.newPath);
     writer.member("tool_call_id", file.callId).member("tool_name", file.toolName);
     writer.member("action", nameOf(fileActionNames, file.action))
         .member("status", file.failed ? "failure" : "success");
@@ -177,11 +172,9 @@ void addModelCall(Records& to, const ModelCallRecord& call) {
     const RequestEstimate& estimate = *call.estimate;
     writer.beginObject().member("serialized_bytes", estimate.serializedBytes);
     writer.member("text_tokens", estimate.textTokens).member("estimated_input_tokens", estimate.inputTokens);
-    writer.key("image_identity");
-    estimate.imageIdentity ? writer.value(*estimate.imageIdentity) : writer.null();
-    writer.key("compaction_count");
-    estimate.compactionCount ? writer.value(*estimate.compactionCount) : writer.null();
-    writer.endObject();
+    writer.memberOrNull("image_identity", estimate.imageIdentity)
+        .memberOrNull("compaction_count", estimate.compactionCount)
+        .endObject();
   });
   body.addTo(to, "model_call");
 }

@@ -10,9 +10,6 @@ using Kind = process::ExitStatus::Kind;
 std::string commandRecord(const SessionResult& result) {
   std::string text;
   json::JsonWriter out(text);
-  auto memberOrNull = [&](std::string_view name, const auto& value) {
-    value ? out.member(name, *value) : out.key(name).null();
-  };
   auto ended = [&](Kind kind) {
     return result.end && result.end->kind == kind ? std::optional(result.end->value) : std::nullopt;
   };
@@ -20,16 +17,15 @@ std::string commandRecord(const SessionResult& result) {
   out.member("kind", "command")
       .member("command", redact::redactSecrets(result.command))
       .member("cwd", result.folder);
-  memberOrNull("exit_code", ended(Kind::exited));
-  memberOrNull("signal", ended(Kind::signalled));
+  out.memberOrNull("exit_code", ended(Kind::exited)).memberOrNull("signal", ended(Kind::signalled));
   out.member("timed_out", result.error == errorName(Error::TimeoutExpired));
   if (result.state == SessionResult::State::lost || ended(Kind::indeterminate))
     out.member("termination_indeterminate", true);
   if (result.incomplete) out.member("output_incomplete", true);
-  memberOrNull("duration_ms", result.durationMs);
+  out.memberOrNull("duration_ms", result.durationMs);
   out.member("stdout_bytes", result.standardOutputBytes).member("stderr_bytes", result.standardErrorBytes);
   out.member("truncated", result.truncated);
-  memberOrNull("output_file", result.saved ? std::optional(result.saved->handle) : std::nullopt);
+  out.memberOrNull("output_file", result.saved ? std::optional(result.saved->handle) : std::nullopt);
   out.key("stdout_file").null().key("stderr_file").null().endObject();
   return text;
 }

@@ -63,7 +63,6 @@ class Session {
   ReplayTape tape_;
   SessionResult state_;  // without output
   std::int64_t lastOutput_;
-  bool stopRequested_ = false;
   std::optional<CancelSource> waiter_;
 
   std::mutex listenerMutex_;  // guards the next two; held while the listener works
