@@ -14,8 +14,7 @@ bool providers::parseErrorBody(std::string_view text, std::string_view type) {
   if (!text.contains(type)) return false;
   const auto body = json::parse(text);
   const json::Value* error = body ? body->find("error") : nullptr;
-  const json::Value* found = error ? error->find("type") : nullptr;
-  return found && found->string() && *found->string() == type;
+  return error && json::textMember(*error, "type") == type;
 }
 
 }  // namespace tarv

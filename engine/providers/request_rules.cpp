@@ -228,18 +228,13 @@ bool isToolDenial(std::string_view resultText) {
   if (!isJsonObject(resultText)) return false;
   const auto root = json::parse(resultText);
   const json::Value* error = root ? root->find("error") : nullptr;
-  const auto member = [error](std::string_view name) -> std::string_view {
-    const std::string* text = error ? json::stringMember(*error, name) : nullptr;
-    return text ? std::string_view(*text) : std::string_view();
-  };
-  const auto isOneOf = [reason = member("reason")](std::initializer_list<std::string_view> reasons) {
-    return std::ranges::find(reasons, reason) != reasons.end();
-  };
-  if (member("type") == "tool_review_held") {
-    return isOneOf({"review_caution", "review_evidence_incomplete", "review_unavailable"});
-  }
-  return member("type") == "tool_permission_denied" &&
-         isOneOf({"user_denied", "auto_denied", "policy_denied", "permission_required"});
+  if (!error) return false;
+  const std::string_view type = json::textMember(*error, "type");
+  const std::string_view reason = json::textMember(*error, "reason");
+  if (type == "tool_review_held")
+    return text::isOneOf(reason, {"review_caution", "review_evidence_incomplete", "review_unavailable"});
+  return type == "tool_permission_denied" &&
+         text::isOneOf(reason, {"user_denied", "auto_denied", "policy_denied", "permission_required"});
 }
 
 }  // namespace tarv::providers

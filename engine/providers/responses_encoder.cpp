@@ -10,11 +10,6 @@ constexpr std::size_t maxCalls = 128;
 constexpr std::size_t maxId = 1024;
 constexpr std::size_t maxArguments = 4 << 20;
 
-std::string_view memberText(const json::Value& object, std::string_view name) {
-  const std::string* text = json::stringMember(object, name);
-  return text ? std::string_view(*text) : std::string_view();
-}
-
 class ItemWriter {
  public:
   ItemWriter(BodyWriter& w, const ModelCallRequest& request, Messages messages, const ToolCallIdMap& ids)
@@ -93,7 +88,7 @@ Result<> ItemWriter::writeReplay(std::string_view text, std::string_view parts) 
   std::size_t end = 0;
   std::string_view wholePhase;  // of an answer that is one message
   for (const json::Value& item : *replay->array()) {
-    const std::string_view type = memberText(item, "type");
+    const std::string_view type = json::textMember(item, "type");
     if (type == "reasoning") {
       w_.value(item);
       continue;
@@ -101,7 +96,7 @@ Result<> ItemWriter::writeReplay(std::string_view text, std::string_view parts) 
     if (type != "message") return invalid;
     const json::Value* given = item.find("phase");
     if (given && !given->isNull() && !given->string()) return invalid;
-    std::string_view phase = memberText(item, "phase");
+    std::string_view phase = json::textMember(item, "phase");
     if (phase != "commentary" && phase != "final_answer") phase = {};
 
     const json::Value* offset = item.find("offset");
@@ -235,7 +230,7 @@ Result<std::optional<std::string>> filterReplay(const ProviderReplay& replay, co
   if (!items || !items->array()) return invalid;
   json::Array kept;
   for (const json::Value& item : *items->array()) {
-    const std::string_view type = memberText(item, "type");
+    const std::string_view type = json::textMember(item, "type");
     if (type != "reasoning" && type != "message") return invalid;
     if (type == "reasoning" ? keepReasoning : keepText) kept.push_back(item);
   }

@@ -58,10 +58,9 @@ void writeImage(JsonWriter& writer, const ImageEntry& image) {
 void addChildReport(Records& to, std::string_view text) {
   if (!text.starts_with(agents::subagentReport)) return;
   auto report = json::parse(text.substr(agents::subagentReport.size()));
-  const json::Value* child = report ? report->find("child_id") : nullptr;
-  const json::Value* work = report ? report->find("work_id") : nullptr;
-  if (child && child->string() && work && work->string())
-    Body().member("child", *child->string()).member("work_id", *work->string()).addTo(to, "child_report");
+  const std::string* child = report ? json::stringMember(*report, "child_id") : nullptr;
+  const std::string* work = report ? json::stringMember(*report, "work_id") : nullptr;
+  if (child && work) Body().member("child", *child).member("work_id", *work).addTo(to, "child_report");
 }
 
 void addDelivered(Records& to, std::uint64_t input) {

@@ -191,8 +191,8 @@ std::optional<ActivityLabels> describeShellCall(const json::Value& arguments) {
   auto action = readAction(arguments.find("action"));
   if (!action) return std::nullopt;
   if (*action == ShellAction::run) {
-    const std::string* command = json::stringMember(arguments, "command");
-    return ActivityLabels{.present = "Running", .past = "Ran", .subject = command ? *command : ""};
+    return ActivityLabels{
+        .present = "Running", .past = "Ran", .subject = std::string(json::textMember(arguments, "command"))};
   }
   constexpr std::string_view subject = "shell execution";
   if (*action == ShellAction::stop)

@@ -18,8 +18,7 @@ std::vector<CallTarget> toolCalls::targetsOf(const PlannedCall& call, std::strin
   const auto arguments = tools::readArguments(call.runs.arguments);
   if (!arguments) return {};
 
-  const std::string* path = json::stringMember(*arguments, command ? "cwd" : "path");
-  const std::string_view named = path ? text::trim(*path) : "";
+  const std::string_view named = text::trim(json::textMember(*arguments, command ? "cwd" : "path"));
   const bool folder = command || kind == SubjectKind::searchRoot;
   if (named.empty() && !folder) return {};
   auto real = paths::resolveToolPath(workspace, named.empty() ? "." : named, env::homeDir(), true,
