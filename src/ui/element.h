@@ -39,6 +39,7 @@ class ScrollHandle {
   Size max_offset() const { return state_->max_offset; }
   Rect viewport() const { return state_->viewport; }
   void set_offset(Point offset) const;
+  // With the next frame: of what else has changed, or after Window::redraw().
   void scroll_to_end() const { state_->to_end = true; }
   void scroll_to_item(std::size_t index) const { state_->reveal = index; }
   State& state() const { return *state_; }

@@ -177,17 +177,7 @@ class Blocks : public Content {
   void place(Node& node, Rect bounds, Window& window) override {
     BlockState::Data& data = state_.data();
     ScrollHandle::State& scroll = data.scroll.state();
-    bool at_end = std::exchange(scroll.to_end, false);
-    if (bounds.width != std::exchange(data.width, bounds.width)) {
-      built_.clear();
-      // Who reads the end goes on reading it.
-      at_end |= scroll.offset.y < 0 && scroll.offset.y <= scroll.viewport.height - data.total() + 1;
-    }
-    if (data.version != std::exchange(version_, data.version)) built_.clear();
-    if (at_end) scroll.offset.y = -data.total();
-    if (const auto index = std::exchange(scroll.reveal, std::nullopt))
-      scroll.offset.y = -data.top_of(std::min(*index, data.heights.size()));
-
+    const bool at_end = scroll_as_asked(bounds.width);
     // The window may have put a newer rendering of a view in a block's place.
     if (node.children.size() == built_.size()) {
       std::size_t i = 0;
@@ -202,21 +192,8 @@ class Blocks : public Content {
       for (std::size_t i = 0; i < data.heights.size(); i++) {
         const float guess = data.heights[i];
         if (y + guess >= seen - overdraw && y <= seen + bounds.height + overdraw && !built.contains(i)) {
-          const auto old = built_.find(i);
-          Element block = old != built_.end() ? old->second : build_(i, window);
-          if (const auto before = before_.find(i); before != before_.end()) {
-            keep_element(block, before->second);
-            before_.erase(before);
-          }
-          node.children = {block};
-          window.adopt(node, node.children[0], i, style_);
-          block = node.children[0];
-          const float height =
-              lay_out_alone(block.node(), Space::exactly(bounds.width), Space::up_to(unbounded), window)
-                  .height;
-          if (y + guess <= seen) seen += height - guess;
-          data.heights[i] = height;
-          built.emplace(i, block);
+          built.emplace(i, build_block(i, node, bounds.width, window));
+          if (y + guess <= seen) seen += data.heights[i] - guess;
         }
         y += data.heights[i];
       }
@@ -227,20 +204,58 @@ class Blocks : public Content {
     }
     built_ = std::move(built);
     before_.clear();
+    place_blocks(node, bounds.width);
+  }
+  void paint(Rect, Painter&, Window&) override {}
+
+ private:
+  // True when the end is to show.
+  bool scroll_as_asked(float width) {
+    BlockState::Data& data = state_.data();
+    ScrollHandle::State& scroll = data.scroll.state();
+    bool at_end = std::exchange(scroll.to_end, false);
+    if (width != std::exchange(data.width, width)) {
+      built_.clear();
+      // Who reads the end goes on reading it.
+      at_end |= scroll.offset.y < 0 && scroll.offset.y <= scroll.viewport.height - data.total() + 1;
+    }
+    if (data.version != std::exchange(version_, data.version)) built_.clear();
+    if (at_end) scroll.offset.y = -data.total();
+    if (const auto index = std::exchange(scroll.reveal, std::nullopt))
+      scroll.offset.y = -data.top_of(std::min(*index, data.heights.size()));
+    return at_end;
+  }
+
+  // Its height is known from now on.
+  Element build_block(std::size_t index, Node& node, float width, Window& window) {
+    const auto old = built_.find(index);
+    Element block = old != built_.end() ? old->second : build_(index, window);
+    if (const auto before = before_.find(index); before != before_.end()) {
+      keep_element(block, before->second);
+      before_.erase(before);
+    }
+    node.children = {block};
+    window.adopt(node, node.children[0], index, style_);
+    block = node.children[0];
+    const Size size = lay_out_alone(block.node(), Space::exactly(width), Space::up_to(unbounded), window);
+    state_.data().heights[index] = size.height;
+    return block;
+  }
+
+  void place_blocks(Node& node, float width) const {
+    const BlockState::Data& data = state_.data();
+    const Edges& padding = node.layout.padding;
     node.children.clear();
     float y = 0;
     std::size_t next = 0;
     for (const auto& [index, block] : built_) {
       for (; next < index; next++) y += data.heights[next];
-      block.node().frame = {node.layout.padding.left, y + node.layout.padding.top, bounds.width,
-                            data.heights[index]};
+      block.node().frame = {padding.left, y + padding.top, width, data.heights[index]};
       node.children.push_back(block);
     }
-    node.content_size = {bounds.width, data.total() + node.layout.padding.top + node.layout.padding.bottom};
+    node.content_size = {width, data.total() + padding.top + padding.bottom};
   }
-  void paint(Rect, Painter&, Window&) override {}
 
- private:
   BlockState state_;
   std::function<Element(std::size_t, Window&)> build_;
   TextStyle style_{.line_height = -1};

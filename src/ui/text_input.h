@@ -90,6 +90,8 @@ class TextInput {
   void copy(bool cut, const Cx& cx);
   void paste(const Cx& cx);
   void save_image(const ClipboardImage& image, const Cx& cx);
+  static void hear_actions(Element& box, const Cx& cx);
+  void wheel(WheelEvent& event, Window& window);
   void drag(Point to, const Cx& cx);
   bool follow_drag(const Cx& cx);
   void changed(const Cx& cx) const;

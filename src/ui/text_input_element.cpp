@@ -247,11 +247,8 @@ class TextInputContent : public Content {
   bool ready_ = false;
 };
 
-Element TextInput::render(Window&, Cx& cx) {
+void TextInput::hear_actions(Element& box, const Cx& cx) {
   namespace act = text_input;
-  Box box;
-  box.width(percent(100)).key_context("TextInput").focus_handle(focus_).cursor(Cursor::text).clip();
-  box.font_size(14).font_weight(400).line_height(row_height);
   const auto on = [&](Action action, auto f) {
     box.on_action(action, cx.listener([f](TextInput& self, ActionEvent& event, Window&, const Cx& context) {
       f(self, event, context);
@@ -310,23 +307,31 @@ Element TextInput::render(Window&, Cx& cx) {
   });
   // Desktops on Linux open their own palette by their own key.
   on(act::ShowCharacterPalette, [](TextInput&, ActionEvent&, const Cx&) {});
+}
 
+void TextInput::wheel(WheelEvent& event, Window& window) {
+  const float lines = event.in_lines ? event.delta.y * 2 : event.delta.y / row_height;
+  const float next = static_cast<float>(first_row_) - (lines > 0 ? std::ceil(lines) : std::floor(lines));
+  const auto shown = static_cast<std::size_t>(std::round(bounds_.height / row_height));
+  const std::size_t last = rows_.size() - std::min(shown, rows_.size());
+  const auto row = static_cast<std::size_t>(std::clamp(next, 0.0F, static_cast<float>(last)));
+  if (row == first_row_) return;
+  first_offset_ = rows_[row].start;
+  event.stop_propagation();
+  window.redraw();
+}
+
+Element TextInput::render(Window&, Cx& cx) {
+  Box box;
+  box.width(percent(100)).key_context("TextInput").focus_handle(focus_).cursor(Cursor::text).clip();
+  box.font_size(14).font_weight(400).line_height(row_height);
+  hear_actions(box, cx);
   box.on_press(cx.listener([](TextInput& self, MouseEvent& event, Window& window, const Cx& context) {
     self.press(event, window, context);
   }));
   if (options_.multiline) {
-    box.on_wheel(cx.listener([](TextInput& self, WheelEvent& event, Window& window, const Cx&) {
-      const float lines = event.in_lines ? event.delta.y * 2 : event.delta.y / row_height;
-      const float next =
-          static_cast<float>(self.first_row_) - (lines > 0 ? std::ceil(lines) : std::floor(lines));
-      const auto shown = static_cast<std::size_t>(std::round(self.bounds_.height / row_height));
-      const std::size_t last = self.rows_.size() - std::min(shown, self.rows_.size());
-      const auto row = static_cast<std::size_t>(std::clamp(next, 0.0F, static_cast<float>(last)));
-      if (row == self.first_row_) return;
-      self.first_offset_ = self.rows_[row].start;
-      event.stop_propagation();
-      window.redraw();
-    }));
+    box.on_wheel(cx.listener(
+        [](TextInput& self, WheelEvent& event, Window& window, const Cx&) { self.wheel(event, window); }));
   }
   Element content;
   content.node().content = std::make_unique<TextInputContent>(cx.entity());
