@@ -158,32 +158,29 @@ void flower(Pen& pen) {
 
 }  // namespace
 
-bool draw_accessory(Pen& pen, std::string_view name) {
-  static const std::map<std::string_view, void (*)(Pen&)> all = {{"antenna", antenna},
-                                                                 {"beanie", beanie},
-                                                                 {"beret", beret},
-                                                                 {"boots", boots},
-                                                                 {"bow", bow},
-                                                                 {"bowtie", bowtie},
-                                                                 {"cap", cap},
-                                                                 {"cape", cape},
-                                                                 {"crown", crown},
-                                                                 {"flower", flower},
-                                                                 {"glasses", glasses},
-                                                                 {"goggles", goggles},
-                                                                 {"headphones", headphones},
-                                                                 {"medal", medal},
-                                                                 {"monocle", monocle},
-                                                                 {"party", party},
-                                                                 {"scarf", scarf},
-                                                                 {"shades", shades},
-                                                                 {"shoes", shoes},
-                                                                 {"tophat", tophat},
-                                                                 {"wizard", wizard}};
-  const auto found = all.find(name);
-  if (found == all.end()) return false;
-  found->second(pen);
-  return true;
+std::span<const Accessory> accessories() {
+  static constexpr Accessory all[] = {{"antenna", antenna},
+                                      {"beanie", beanie},
+                                      {"beret", beret},
+                                      {"boots", boots},
+                                      {"bow", bow},
+                                      {"bowtie", bowtie},
+                                      {"cap", cap},
+                                      {"cape", cape},
+                                      {"crown", crown},
+                                      {"flower", flower},
+                                      {"glasses", glasses},
+                                      {"goggles", goggles},
+                                      {"headphones", headphones},
+                                      {"medal", medal},
+                                      {"monocle", monocle},
+                                      {"party", party},
+                                      {"scarf", scarf},
+                                      {"shades", shades},
+                                      {"shoes", shoes},
+                                      {"tophat", tophat},
+                                      {"wizard", wizard}};
+  return all;
 }
 
 }  // namespace tarv::character

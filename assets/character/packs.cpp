@@ -12,10 +12,6 @@ constexpr std::pair<std::string_view, std::uint32_t> furs[] = {
     {"fur-ink", 0x232A3A},  {"fur-blue", 0x2F7FD8},   {"fur-teal", 0x1D9F8C},   {"fur-mint", 0x9CC9B0},
     {"fur-lime", 0x9DBB35}, {"fur-gold", 0xD9A326},   {"fur-orange", 0xE0812C}, {"fur-red", 0xC42E55},
     {"fur-pink", 0xE58DB0}, {"fur-violet", 0x7060CF}, {"fur-cocoa", 0x7A4A2A},  {"fur-snow", 0xC9C5BF}};
-constexpr std::string_view accessories[] = {"antenna",    "beanie", "beret",   "boots",  "bow",     "bowtie",
-                                            "cap",        "cape",   "crown",   "flower", "glasses", "goggles",
-                                            "headphones", "medal",  "monocle", "party",  "scarf",   "shades",
-                                            "shoes",      "tophat", "wizard"};
 // Characters with a name of their own, and what they wear.
 constexpr std::array<std::string_view, 3> named[] = {{"tarv", "fur-ink", ""},
                                                      {"scout", "fur-orange", "goggles"},
@@ -62,10 +58,11 @@ void draw_layer(Pen& pen, std::string_view layer) {
   for (const auto& [name, fur, accessory] : named) {
     if (layer != name) continue;
     draw_layer(pen, fur);
-    draw_accessory(pen, accessory);
-    return;
+    return draw_layer(pen, accessory);
   }
-  draw_accessory(pen, layer);
+  for (const Accessory& accessory : accessories()) {
+    if (layer == accessory.name) accessory.draw(pen);
+  }
 }
 
 }  // namespace
@@ -85,7 +82,7 @@ std::vector<Pack> all_packs() {
     if (character[0] != "tarv") add(character[0], false);
   }
   for (const auto& fur : furs) add(fur.first, true);
-  for (const std::string_view accessory : accessories) add(accessory, true);
+  for (const Accessory& accessory : accessories()) add(accessory.name, true);
   return out;
 }
 

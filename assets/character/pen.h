@@ -50,7 +50,11 @@ class Pen {
 };
 
 void draw_body(Pen& pen, Color fur);
-// False when there is none of that name.
-bool draw_accessory(Pen& pen, std::string_view name);
+
+struct Accessory {
+  std::string_view name;
+  void (*draw)(Pen&);
+};
+std::span<const Accessory> accessories();
 
 }  // namespace tarv::character

@@ -54,7 +54,7 @@ class TestApp {
 
   template <class T>
   void open(const Entity<T>& view, float width = 800, float height = 600) {
-    open(ChildView::view_of(entity_keeper(view)), width, height);
+    open(ChildView::view_of(view), width, height);
   }
   void open(View view, float width, float height);
   // A window that shows what the function builds.
@@ -93,16 +93,10 @@ class TestApp {
   WindowHandle window;
 
  private:
-  template <class T>
-  const Entity<T>& entity_keeper(const Entity<T>& entity) {
-    kept_ = entity;
-    return entity;
-  }
   const Node* find(const Node& in, std::string_view id) const;
   const Node& scope();
   void draw_input();  // as a window does before keys reach it
 
-  std::any kept_;
   std::string within_;
 };
 

@@ -35,19 +35,16 @@ struct Slider {
   std::string current = "HIGH";
   std::vector<std::string> reported;
   Element render(Window& window, Context<Slider>& cx) {
-    return Box("root").padding(20).child(
-        EffortSlider({.levels = effort_slider::default_levels(),
-                      .current = current,
-                      .id = "s",
-                      .on_change =
-                          [weak = cx.weak()](std::string value, Window& w) {
-                            weak.update(w.app(), [&](Slider& self, Context<Slider>& c) {
-                              self.reported.push_back(value);
-                              self.current = value;
-                              c.notify();
-                            });
-                          }},
-                     window));
+    return Box("root").padding(20).child(EffortSlider(
+        {.levels = effort_slider::default_levels(),
+         .current = current,
+         .id = "s",
+         .on_change = cx.listener([](Slider& self, const std::string& value, Window&, Context<Slider>& c) {
+           self.reported.push_back(value);
+           self.current = value;
+           c.notify();
+         })},
+        window));
   }
 };
 
