@@ -173,6 +173,7 @@ TEST(HttpTest, NamesWhatWentWrong) {
       {head + "Content-Length: 9\r\n\r\nhalf", Error::HttpBodyCutOff},
       {head + "Transfer-Encoding: chunked\r\n\r\n9\r\nhalf", Error::HttpBodyCutOff},
       {head + "X: " + std::string(70000, 'x') + "\r\n\r\n", Error::HttpHeadersOversize},
+      {head + "X: " + std::string(200000, 'x') + "\r\n\r\n", Error::HttpHeadersOversize},
   };
   for (const auto& [sent, error] : answers) {
     LoopbackServer server(answer(sent));

@@ -289,7 +289,8 @@ Error Transfer::errorOf(CURLcode code) const {
     case CURLE_WRITE_ERROR:
       // Our callbacks refuse what is too long.
       return stage_ == Stage::streaming ? Error::StreamTooLong : Error::HttpHeadersOversize;
-    case CURLE_OUT_OF_MEMORY:
+    case CURLE_OUT_OF_MEMORY:  // also its word for a header of more than 100 KB
+      if (stage_ == Stage::waiting) return Error::HttpHeadersOversize;
       throw std::bad_alloc();
     default:
       return socket == Error::None ? Error::ReadFailed : socket;
