@@ -116,7 +116,14 @@ std::size_t TextInput::target(Edge edge, int direction, App& app) const {
   return cursor();
 }
 
+std::size_t TextInput::caret_at(std::size_t offset) const {
+  offset = std::min(offset, content_.size());
+  while (is_inside_character(content_, offset)) offset--;
+  return offset;
+}
+
 void TextInput::move_to(std::size_t offset, const Cx& cx) {
+  offset = caret_at(offset);
   selection_ = {offset, offset};
   reversed_ = joins_ = false;
   column_.reset();
@@ -124,7 +131,7 @@ void TextInput::move_to(std::size_t offset, const Cx& cx) {
 }
 
 void TextInput::select_to(std::size_t offset, const Cx& cx) {
-  (reversed_ ? selection_.start : selection_.end) = offset;
+  (reversed_ ? selection_.start : selection_.end) = caret_at(offset);
   if (selection_.end < selection_.start) {
     std::swap(selection_.start, selection_.end);
     reversed_ = !reversed_;

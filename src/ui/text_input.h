@@ -57,6 +57,7 @@ class TextInput {
   void set_text(std::string text, const Cx& cx);
   // Replaces `target`, or the composition, or the selection.
   void replace(std::optional<Range> target, std::string_view text, const Cx& cx);
+  // An offset beyond the text or within a character counts as the nearest place before.
   void move_to(std::size_t offset, const Cx& cx);
   void select_to(std::size_t offset, const Cx& cx);
 
@@ -78,6 +79,7 @@ class TextInput {
 
   explicit TextInput(std::string placeholder, Options options);
   std::string display_text() const;
+  std::size_t caret_at(std::size_t offset) const;
   std::size_t boundary(std::size_t offset, int direction, Boundary kind, App& app) const;
   std::size_t target(Edge edge, int direction, App& app) const;
   void move(Edge edge, int direction, bool selecting, const Cx& cx);

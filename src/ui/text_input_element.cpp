@@ -114,10 +114,8 @@ std::size_t TextInput::index_for_point(Point point, int beyond) const {
   const auto wanted = static_cast<std::ptrdiff_t>(first_row_) + static_cast<std::ptrdiff_t>(down);
   const auto row = static_cast<std::size_t>(
       std::clamp<std::ptrdiff_t>(wanted, 0, static_cast<std::ptrdiff_t>(rows_.size()) - 1));
-  std::size_t index =
-      std::min(rows_.closest(row, point.x - bounds_.x + scroll_x_ - indent(row)), content_.size());
-  while (is_inside_character(content_, index)) index--;  // where each byte shows as an asterisk
-  return index;
+  // Each byte of a hidden text shows as an asterisk.
+  return caret_at(rows_.closest(row, point.x - bounds_.x + scroll_x_ - indent(row)));
 }
 
 std::optional<Rect> TextInput::bounds_for(Range range) const {

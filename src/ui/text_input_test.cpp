@@ -71,6 +71,8 @@ TEST(TextInput, MovesAndSelectsByCharacterWordAndLine) {
       {"one\ntwo\nthree", 13, {"up", "down"}, {13, 13}},  // the column is kept across a short line
       {"one\ntwo\nthree", 5, {"shift-down"}, {5, 9}},
       {"one\ntwo\nthree", 5, {"ctrl-home", "shift-ctrl-end"}, {0, 13}},
+      {"short", 99, {"shift-left"}, {4, 5}},
+      {"é!", 1, {"shift-right"}, {0, 2}},  // within a character
   };
   Field field({.multiline = true});
   for (const auto& one : cases) {
