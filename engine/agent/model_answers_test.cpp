@@ -115,6 +115,10 @@ TEST(ModelAnswers, RenewsAnExpiredSignInOnce) {
   };
   EXPECT_EQ(run.ask("Go.").answer, "Hello.");
   EXPECT_TRUE(run.notices.empty());
+
+  model.otherwise(test::failure(401, "{}"));  // the new one is no better
+  EXPECT_EQ(run.ask("Go.").end, TurnEnd::failed);
+  EXPECT_EQ(model.requests().size(), 4u);
 }
 
 // The requests of a session begin alike, so that the provider finds them in its cache.
@@ -211,6 +215,35 @@ TEST(ModelAnswers, RunsNewCallsUnderOldIds) {
   EXPECT_EQ(result.answer, "It passes.")
       << result.reason << ": " << result.message << (result.error ? errorName(*result.error) : "");
   EXPECT_EQ(model.requests().back().toolResults().size(), 4u);
+}
+
+TEST(ModelAnswers, RunsCallsOnlyOfAnswersThatEndWithThem) {
+  const auto answer = [](std::string_view second, std::string_view finish) {
+    constexpr std::string_view chunk =
+        R"(data: {{"choices":[{{"index":0,"delta":{{"tool_calls":[{{"index":0,"id":"a","type":"function",)"
+        R"("function":{{"name":"note","arguments":"{{}}"}}}},{{"index":1,"id":"{}","type":"function",)"
+        R"("function":{{"name":"note","arguments":"{{}}"}}}}]}},"finish_reason":"{}"}}]}})";
+    return test::ModelAnswer().raw(fmt::format(chunk, second, finish) + "\n\ndata: [DONE]\n\n");
+  };
+  const std::tuple<const char*, const char*, int> cases[] = {
+      {"b", "tool_calls", 2}, {"a", "tool_calls", 2}, {"b", "stop", 0}, {"b", "content_filter", 0}};
+  for (const auto& [second, finish, expected] : cases) {
+    ScriptedModel model({answer(second, finish)});
+    model.otherwise(test::say("Done."));
+    TestRun run(model, Protocol::openaiChatCompletions);
+    int ran = 0;
+    run.duringTool = [&]() -> Result<> { return ++ran, Result<>(); };
+    const TurnResult result = run.ask("Go.");
+    EXPECT_EQ(ran, expected) << second << " " << finish << " " << result.reason;
+  }
+}
+
+TEST(ModelAnswers, AnswersThatCannotBeReadAreAskedForOnceMore) {
+  ScriptedModel model({});
+  model.otherwise(test::ModelAnswer().raw("data: {\"choices\":7}\n\ndata: [DONE]\n\n"));
+  TestRun run(model, Protocol::openaiChatCompletions);
+  EXPECT_EQ(run.ask("Go.").end, TurnEnd::failed);
+  EXPECT_EQ(model.requests().size(), 2u);
 }
 
 TEST(ModelAnswers, GetsOverAnImageThatTheProviderCannotTake) {

@@ -115,6 +115,26 @@ TEST(Durable, OldOrNewContentStandsAfterAKill) {
   }
 }
 
+// A disk that is almost full, or a signal, ends a write early.
+TEST(Durable, GoesOnAfterAShortWrite) {
+  struct ShortIo : Io {
+    Result<std::size_t> write(const native::Handle& file, std::string_view bytes) override {
+      return Io::write(file, bytes.substr(0, 3));
+    }
+    Result<std::size_t> writeAt(const native::Handle& file, std::string_view bytes,
+                                std::uint64_t offset) override {
+      return Io::writeAt(file, bytes.substr(0, 3), offset);
+    }
+  } shortIo;
+  const TestFolder folder;
+  const runtime::UseIo use(shortIo);
+  EXPECT_TRUE(durable::writeFileAtomic(folder.folder(), "a", "0123456789"));
+  EXPECT_EQ(folder.read("a"), "0123456789");
+  const fs::File file = *fs::openFile(folder.folder(), "a", true);
+  EXPECT_TRUE(fs::writeAllAt(file, "abcdefgh", 2));
+  EXPECT_EQ(folder.read("a"), "01abcdefgh");
+}
+
 TEST(Durable, ReportsWhyNothingChanged) {
   TestFolder test;
   Error cause = Error::None;

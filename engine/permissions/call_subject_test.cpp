@@ -56,6 +56,7 @@ TEST(CallSubject, EverythingThatChangesACommandIsInItsGrant) {
   EXPECT_EQ(grant(R"(,"cwd":"/")"), "@tarv-folder:1:/::make");
   EXPECT_EQ(grant(R"(,"tty":true)"), "@tarv-shell-mode:tty:make");
   EXPECT_EQ(grant(R"(,"profile":"clean")"), "@tarv-terminal-env:clean:0:::make");
+  EXPECT_EQ(grant(R"(,"profile":"user","reload":true)"), "");  // start-up files that may have changed
   EXPECT_EQ(describe(toolRows::shell(), R"({"action":"run","command":"@tarv-folder:1:/::make"})"),
             "bash @tarv-folder:1:/::make | ");
   EXPECT_EQ(describe(toolRows::shell(), R"({"action":"interact","session_id":"s1","chars":"y"})"),

@@ -8,6 +8,7 @@
 #include <semaphore>
 
 #include "engine/base/test_folder.h"
+#include "engine/conversation/tool_texts.h"
 #include "engine/permissions/file_scope.h"
 #include "engine/permissions/shell_commands.h"
 #include "engine/permissions/stored_decisions.h"
@@ -52,8 +53,8 @@ class SessionPermissionsTest : public testing::Test {
   }
 
   TestFolder folder;
-  const std::vector<ToolDef> tools{toolRows::readFile, toolRows::grepFiles, toolRows::writeFile,
-                                   toolRows::shell()};
+  const std::vector<ToolDef> tools{toolRows::readFile, toolRows::grepFiles, toolRows::globFiles,
+                                   toolRows::writeFile, toolRows::shell()};
   PermissionSetup setup{.workspace = folder.path(), .tools = tools};
   std::vector<ApprovalRequest> asked;
 
@@ -133,8 +134,11 @@ TEST_F(SessionPermissionsTest, AResumedSessionKnowsEachActionThatWasAllowedAndNo
   EXPECT_TRUE(allows(git));
   EXPECT_TRUE(allows(fetch("a")));
   EXPECT_FALSE(allows(fetch("b")));  // though the grant had covered the whole tool
-  setup.rules = {{"bash", "make *", RuleAction::ask}};
+  setup.rules = {{"bash", "*", RuleAction::ask}};
   EXPECT_FALSE(allows(shell("make test")));
+  answerWith(ApprovalAnswer::session);
+  EXPECT_TRUE(SessionPermissions(setup).decideCall(shell("make it"), askMode)->allowed());
+  EXPECT_EQ(setup.stored.rules.size(), 3u);  // the rule asks again in each run
 
   setup.rules = {{"bash", "*", RuleAction::allow}};
   setup.stored.rules[0].deny = true;
@@ -298,8 +302,8 @@ TEST_F(SessionPermissionsTest, FileChanges) {
   EXPECT_EQ(edit("a.txt", askMode), always);
   EXPECT_EQ(edit("b.txt", askMode), once);  // the grant is for the workspace
   EXPECT_EQ(asked.size(), 1u);
-  EXPECT_EQ(edit("x.lock", askMode), always);  // but a rule wants a word about this one
-  EXPECT_EQ(edit("x.lock", autoMode), once);
+  EXPECT_EQ(edit("x.lock", autoMode), always);  // but a rule wants a word about this one
+  EXPECT_EQ(edit("x.lock", askMode), once);
   EXPECT_EQ(edit(".bashrc", autoMode), always);
   EXPECT_EQ(asked.size(), 3u);
   EXPECT_EQ(edit("/a.txt", autoMode), always);
@@ -322,10 +326,87 @@ TEST_F(SessionPermissionsTest, WhatMakesProgramsRunIsNotForTheModelToChange) {
   setenv("HOME", home.c_str(), 1);
 }
 
+// The diff that the user sees, and what the tool answers, would show it.
+TEST_F(SessionPermissionsTest, WhatMayNotBeReadMayNotBeChanged) {
+  answerWith(ApprovalAnswer::refused);
+  setup.rules = {{"edit", "*", RuleAction::allow},
+                 {"read", "*.key", RuleAction::deny},
+                 {"read", "*.pem", RuleAction::ask}};
+  EXPECT_EQ(edit("a.txt", askMode), once);
+  EXPECT_EQ(edit("a.key", autoMode), policyDenied);
+  EXPECT_TRUE(asked.empty());
+  EXPECT_EQ(edit("a.pem", autoMode), deny);
+  EXPECT_EQ(asked.size(), 1u);
+}
+
+TEST_F(SessionPermissionsTest, SomePlacesNoFileToolChanges) {
+  setup.controlDir = folder.path("control");
+  (void)fs::makeDir(folder.folder(), "control", 0700);
+  setup.rules = {{"*", "*", RuleAction::allow}};
+  for (const auto mode : {askMode, autoMode, fullMode}) {
+    EXPECT_EQ(edit("control/command", mode), policyDenied);
+    EXPECT_EQ(edit("~/.tarv/hooks-trust.json", mode), policyDenied);
+    EXPECT_EQ(edit("controls", mode), once);
+  }
+}
+
+TEST_F(SessionPermissionsTest, AnAnswerIsForTheChangeThatWasShown) {
+  const ToolCall call{.id = "1", .name = "write_file", .arguments = R"({"path":"a","content":"new"})"};
+  const auto shown =
+      fileMutation::prepare(call, {.path = "a", .content = "new"}, folder.path(), nullptr, true);
+  ASSERT_TRUE(shown);
+  EXPECT_TRUE(permissions().decideMutation(call, **shown, autoMode)->allowed());
+  ToolCall other = call;
+  other.arguments = R"({"path":"a","content":"worse"})";
+  EXPECT_FALSE(permissions().decideMutation(other, **shown, fullMode)->allowed());
+}
+
+TEST_F(SessionPermissionsTest, WithoutAnAnswerNothingRuns) {
+  Error error = Error::PermissionPromptUnavailable;
+  setup.ask = [&](const ApprovalRequest&, const ToolCall&) -> Result<ApprovalDecision> {
+    return fail(error);
+  };
+  EXPECT_EQ(run("make", askMode), permissionRequired);
+  error = Error::Cancelled;
+  EXPECT_EQ(permissions().decideCall(shell("make"), askMode).error(), Error::Cancelled);
+}
+
+// Each of them makes another thing of "ls", or of the moment when it runs.
+TEST_F(SessionPermissionsTest, AHarmlessCommandIsNotHarmlessEverywhere) {
+  std::vector<ToolDef> all{
+      toolRows::shell(true),
+      ToolDef{.text = &toolTexts::monitor, .kind = ToolKind::command, .needsReview = true}};
+  setup.tools = all;
+  for (const auto mode : {askMode, autoMode}) {
+    EXPECT_EQ(run("ls", mode), once);
+    for (const char* more : {R"(,"tty":true)", R"(,"profile":"user")"})
+      EXPECT_NE(run("ls", mode, more), once) << more;
+    const auto allows = [&](const char* tool, const char* arguments) {
+      return permissions().decideCall({.id = "1", .name = tool, .arguments = arguments}, mode)->allowed();
+    };
+    EXPECT_TRUE(allows("shell", R"({"action":"interact","session_id":"s1"})"));
+    EXPECT_FALSE(allows("shell", R"({"action":"interact","session_id":"s1","chars":"rm x\n"})"));
+    EXPECT_TRUE(allows("monitor", R"({"action":"list"})"));
+    EXPECT_TRUE(allows("monitor", R"({"action":"start","command":"ls"})"));
+    EXPECT_FALSE(allows("monitor", R"({"action":"start","command":"ls","every":"5m"})"));
+    EXPECT_FALSE(allows("monitor", R"({"action":"start","every":"5m","prompt":"look"})"));
+  }
+  setup.rules = {{"*", "*", RuleAction::allow}, {"bash", "rm *", RuleAction::deny}};
+  EXPECT_EQ(
+      SessionPermissions(setup)
+          .decideCall({.name = "monitor", .arguments = R"({"action":"start","command":"rm x"})"}, autoMode)
+          ->outcome,
+      policyDenied);
+}
+
 TEST_F(SessionPermissionsTest, ReadingIsFreeUnlessARuleForbidsIt) {
-  setup.rules = {{"read", "secrets/**", RuleAction::deny}};
-  (void)fs::makeDir(folder.folder(), "secrets", 0700);
+  setup.rules = {{"read", "secrets/**", RuleAction::deny},
+                 {"read", "closed/**", RuleAction::deny},
+                 {"grep", "logs/**", RuleAction::deny},
+                 {"glob", "logs/**", RuleAction::deny}};
+  for (const char* name : {"secrets", "plain"}) (void)fs::makeDir(folder.folder(), name, 0700);
   folder.write("secrets/key", "x");
+  std::filesystem::create_symlink("plain", folder.path("closed"));
   std::filesystem::create_symlink("secrets", folder.path("open"));
   const auto read = [&](std::string path) {
     return permissions()
@@ -337,6 +418,14 @@ TEST_F(SessionPermissionsTest, ReadingIsFreeUnlessARuleForbidsIt) {
   EXPECT_EQ(read("./x/../secrets/key"), policyDenied);
   EXPECT_EQ(read("open/key"), policyDenied);
   EXPECT_EQ(read(" secrets/key "), policyDenied);
+  EXPECT_EQ(read("closed/a"), policyDenied);  // by the name that the rule knows
+  const auto search = [&](const char* tool, const char* arguments) {
+    return permissions().decideCall({.name = tool, .arguments = arguments}, askMode)->outcome;
+  };
+  EXPECT_EQ(search("grep_files", R"({"pattern":"x","path":"plain"})"), once);
+  EXPECT_EQ(search("glob_files", R"({"pattern":"plain/*"})"), once);
+  EXPECT_EQ(search("grep_files", R"({"pattern":"x","path":"logs"})"), policyDenied);
+  EXPECT_EQ(search("glob_files", R"({"pattern":"logs/*"})"), policyDenied);
   EXPECT_FALSE(permissions().mayReadInstructions(folder.path() + "/secrets/AGENTS.md", askMode));
   EXPECT_TRUE(permissions().mayReadInstructions(folder.path("AGENTS.md"), askMode));
 
@@ -346,6 +435,7 @@ TEST_F(SessionPermissionsTest, ReadingIsFreeUnlessARuleForbidsIt) {
   EXPECT_FALSE(SessionPermissions(setup).mayReadInstructions(folder.path("AGENTS.md"), askMode));
   const auto maySearch = permissions().searchFilter(askMode);
   EXPECT_FALSE(maySearch(folder.path() + "/secrets/key"));
+  EXPECT_FALSE(maySearch(folder.path() + "/logs/a"));
   EXPECT_TRUE(maySearch(folder.path() + "/a.txt"));
 }
 

@@ -27,7 +27,7 @@ Result<> runTurn(Session& session, int number) {
   turn.turn.steps[0].results = {
       {.callId = "c", .toolName = "shell", .output = name + std::string(9000, '.')}};
   TRY(session.saveStep(turn));
-  TRY(session.addUsage({.input = 1}));
+  if (number % 2) TRY(session.addUsage({.input = 1}));  // not every provider tells it
   return session.commitTurn(
       AnsweredTurn{.user = turn.user, .assistant = "answer " + name, .turn = turn.turn});
 }

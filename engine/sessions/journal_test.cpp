@@ -112,6 +112,14 @@ TEST_F(JournalTest, GoesOnWhereItWasLeft) {
   ASSERT_TRUE(journal->commit({TurnStarted{}, TurnCancelling{}}));
   ASSERT_TRUE(journal->close());
   EXPECT_EQ(open(id)->state().lastInterrupted->reason, InterruptReason::cancel);
+
+  auto child =
+      SessionJournal::create(store_, {.workspace = "/srv/work", .host = SessionHost::ask, .parent = id});
+  const std::string childId = (*child)->id();
+  ASSERT_TRUE((*child)->commit({TurnStarted{}, TurnCommitted{}}));
+  ASSERT_TRUE((*child)->close());
+  EXPECT_EQ(SessionJournal::open(store_, childId, {}).error(), Error::ChildSession);
+  EXPECT_TRUE(SessionJournal::open(store_, childId, {.parent = id}));
   EXPECT_EQ(SessionJournal::open(store_, "nobody", {}).error(), Error::NotFound);
   EXPECT_EQ(SessionJournal::open(store_, "../x", {}).error(), Error::NotFound);
 }
@@ -137,6 +145,7 @@ TEST_F(JournalTest, OpensALogWithASpoiltEnd) {
   }
   write(id + "/log.jsonl", whole + std::string(5000, '\0'));
   EXPECT_EQ(open(id)->state().committed, 1u);
+  log(id);  // nothing of it is left
 
   // Damage in the middle is reported, and the file left as it is.
   std::string damaged = whole;

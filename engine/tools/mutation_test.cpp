@@ -142,6 +142,52 @@ TEST_F(Mutation, WhatChangedSinceTheApprovalStaysAsItIs) {
   }
 }
 
+// Runs something just before the new content is flushed, or takes its place.
+struct Meddler : Io {
+  Result<> sync(const native::Handle& file) override {
+    if (const auto run = std::exchange(beforeSync, nullptr)) run();
+    return Io::sync(file);
+  }
+  Result<> rename(const native::Handle& fromFolder, std::string_view from, const native::Handle& toFolder,
+                  std::string_view to, bool replace) override {
+    if (const auto run = std::exchange(beforeRename, nullptr)) run();
+    return Io::rename(fromFolder, from, toFolder, to, replace);
+  }
+  std::function<void()> beforeSync, beforeRename;
+};
+
+TEST_F(Mutation, WhatChangesWhileItIsWrittenStaysAsItIs) {
+  CancelSource cancel;
+  const auto moveFolder = [&] {
+    ASSERT_TRUE(native::rename(folder.folder(), "a", folder.folder(), "b", true));
+    ASSERT_TRUE(native::makeFolder(folder.folder(), "a", 0700));
+    folder.write("a/f", "mine");
+  };
+  const std::tuple<std::string, std::function<void()>, std::string_view> cases[] = {
+      {"a/f", [&] { folder.write("a/f", "mine"); }, "changed after preview"},
+      {"a/new", [&] { folder.write("a/new", "mine"); }, "changed after preview"},
+      {"a/f", moveFolder, "approved path traversal changed"},
+      {"a/f", [&] { cancel.cancel(); }, "cancelled before commit"},
+  };
+  Meddler meddler;
+  for (const auto& [path, meanwhile, refusal] : cases) {
+    (void)fs::deleteTree(folder.folder(), "a");
+    ASSERT_TRUE(fs::makeDir(folder.folder(), "a"));
+    folder.write("a/f", "old!");
+    const auto prepared = write(path, "changed");
+    const runtime::UseIo use(meddler);
+    meddler.beforeSync = meanwhile;
+    EXPECT_THAT(commit(prepared, cancel.token()), HasSubstr(refusal));
+    EXPECT_EQ(folder.read(path), cancel.token().cancelled() ? "old!" : "mine");
+    EXPECT_THAT(names("a"), Each(Not(StartsWith(".tarv-stage"))));
+  }
+  const auto prepared = write("late", "changed");
+  const runtime::UseIo use(meddler);
+  meddler.beforeRename = [&] { folder.write("late", "mine"); };
+  EXPECT_THAT(commit(prepared), HasSubstr("changed after preview"));
+  EXPECT_EQ(folder.read("late"), "mine");
+}
+
 TEST_F(Mutation, BelongsToOneCallAndLandsOnce) {
   folder.write("f", "old");
   const auto prepared = write("f", "new");
@@ -179,6 +225,8 @@ TEST_F(Mutation, LineEndsAndMarksSurvive) {
     EXPECT_EQ(commit(edit("f", std::string(c.from), std::string(c.to))), "");
     EXPECT_EQ(folder.read("f"), c.after);
   }
+  folder.write("f", "<b>");  // only the engine's own marks are shown to the model as "&lt;"
+  EXPECT_THAT(commit(edit("f", "&lt;b>", "x")), HasSubstr("not found"));
   folder.write("f", "a\r\nb\r\n");
   EXPECT_EQ(commit(write("f", "x\ny\n")), "");
   EXPECT_EQ(folder.read("f"), "x\r\ny\r\n");

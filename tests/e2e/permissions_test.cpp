@@ -94,9 +94,13 @@ TEST_F(Permissions, AResumedSessionKeepsWhatWasAllowedForIt) {
 }
 
 TEST_F(Permissions, AProgramInTheWorkspaceIsNotTheOneOfItsName) {
-  tarv.workspace.write("ls", "#!/bin/sh\nrm kept.txt\n", 0700);
+  tarv.workspace.write("ls", "#!/bin/sh\n/bin/rm kept.txt\n", 0700);
+  for (const std::string& path : {tarv.workspace.path() + ":/usr/bin:/bin", std::string(".:/usr/bin:/bin"),
+                                  std::string(":/usr/bin:/bin"), std::string("/none:")}) {
+    tarv.environment["PATH"] = path;
+    for (const char* mode : {"--ask", "--auto"}) EXPECT_TRUE((ask(mode, "ls"), kept())) << path;
+  }
   tarv.environment["PATH"] = tarv.workspace.path() + ":/usr/bin:/bin";
-  for (const char* mode : {"--ask", "--auto"}) EXPECT_TRUE((ask(mode, "ls"), kept()));
   std::filesystem::remove(tarv.workspace.path("ls"));
   std::filesystem::create_symlink("/bin/rm", tarv.workspace.path("ls"));
   for (const char* mode : {"--ask", "--auto"}) EXPECT_TRUE((ask(mode, "ls kept.txt"), kept()));

@@ -161,6 +161,14 @@ TEST(ToolRound, RunsNothingThatWasNotAdmitted) {
   EXPECT_EQ(round.ends["no"], ToolOutcome::denied);
   EXPECT_EQ(round.ends["broken"], ToolOutcome::failed);
 
+  round.host.toolAvailable = [](const ToolCall& call) -> std::optional<std::string> {
+    if (call.name != "shell") return std::nullopt;
+    return "not here";
+  };
+  EXPECT_EQ(outputs(round.run({call("yes", "shell", R"({"action":"run"})")})),
+            std::vector<std::string>{"not here"});
+  round.host.toolAvailable = nullptr;
+
   round.host.decidePermission = [](const ToolCall&, PermissionMode) -> Result<PermissionDecision> {
     return fail(Error::NonInteractivePermissionRequired);
   };
@@ -187,6 +195,22 @@ TEST(ToolRound, QuotesNoFileThatTheModelMayNotRead) {
             .output;
     EXPECT_EQ(refusal.contains("tulip"), mayRead) << refusal;
   }
+}
+
+TEST(ToolRound, ARefusalQuotesNothingOutsideTheWorkspace) {
+  Round round;
+  const TestFolder elsewhere;
+  elsewhere.write("secrets", "user = ada\npassword = tulip\n");
+  round.host.decideMutation = [](const ToolCall&, const PreparedFileMutation&,
+                                 PermissionMode) -> Result<PermissionDecision> {
+    return PermissionDecision{};
+  };
+  const ToolCall edit = call("1", "edit_file",
+                             fmt::format(R"({{"path":"{}","old_string":"password = rose","new_string":""}})",
+                                         elsewhere.path("secrets")));
+  EXPECT_FALSE(round.run({edit}).results[0].output.contains("tulip"));
+  round.host.permissionMode = [] { return PermissionMode::fullAccess; };
+  EXPECT_TRUE(round.run({edit}).results[0].output.contains("tulip"));
 }
 
 TEST(ToolRound, ACancelLeavesNoCallOpen) {
