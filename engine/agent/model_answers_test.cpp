@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/agent/testing.h"
+#include "engine/base/clock.h"
 
 namespace tarv {
 namespace {
@@ -236,6 +237,18 @@ TEST(ModelAnswers, RunsCallsOnlyOfAnswersThatEndWithThem) {
     const TurnResult result = run.ask("Go.");
     EXPECT_EQ(ran, expected) << second << " " << finish << " " << result.reason;
   }
+}
+
+TEST(ModelAnswers, ACancelEndsTheWaitForAnotherTry) {
+  ScriptedModel model({test::failure(429, "{}").header("retry-after", "20"), test::say("Too late.")});
+  TestRun run(model);
+  run.options.retryBudgetMs = 60'000;
+  run.cancel.emplace();
+  run.host.showRecovery = [&](const ModelRecovery&) { run.cancel->cancel(); };
+  const std::int64_t start = clock::monotonicMs();
+  EXPECT_EQ(run.ask("Go.").end, TurnEnd::interrupted);
+  EXPECT_LT(clock::monotonicMs() - start, 10'000);
+  EXPECT_EQ(model.requests().size(), 1u);
 }
 
 TEST(ModelAnswers, AnswersThatCannotBeReadAreAskedForOnceMore) {

@@ -37,7 +37,7 @@ std::optional<std::string> engineHome() {
   const auto home = env::homeDir();
   if (!home) return std::nullopt;
   std::string path = resolveHomeFolder(*home);
-  return paths::realPath(path).value_or(path);
+  return paths::resolveMissingTail(path).value_or(path);
 }
 
 }  // namespace

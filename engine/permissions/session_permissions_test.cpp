@@ -340,6 +340,10 @@ TEST_F(SessionPermissionsTest, WhatMayNotBeReadMayNotBeChanged) {
 }
 
 TEST_F(SessionPermissionsTest, SomePlacesNoFileToolChanges) {
+  const std::string home = getenv("HOME") ? getenv("HOME") : "/";
+  const TestFolder users;
+  std::filesystem::create_symlink(users.path(), folder.path("home"));
+  setenv("HOME", folder.path("home").c_str(), 1);  // without a folder of tarv's yet
   setup.controlDir = folder.path("control");
   (void)fs::makeDir(folder.folder(), "control", 0700);
   setup.rules = {{"*", "*", RuleAction::allow}};
@@ -348,6 +352,7 @@ TEST_F(SessionPermissionsTest, SomePlacesNoFileToolChanges) {
     EXPECT_EQ(edit("~/.tarv/hooks-trust.json", mode), policyDenied);
     EXPECT_EQ(edit("controls", mode), once);
   }
+  setenv("HOME", home.c_str(), 1);
 }
 
 TEST_F(SessionPermissionsTest, AnAnswerIsForTheChangeThatWasShown) {
