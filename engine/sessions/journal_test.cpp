@@ -155,6 +155,25 @@ TEST_F(JournalTest, OpensALogWithASpoiltEnd) {
   EXPECT_EQ(read(id + "/log.jsonl"), damaged);
 }
 
+TEST_F(JournalTest, LeavesTheLogOfANewerTarvAlone) {
+  auto journal = create();
+  std::string id = journal->id();
+  ASSERT_TRUE(journal->commit({TurnStarted{}, TurnCommitted{}}));
+  ASSERT_TRUE(journal->close());
+  std::string newer;
+  std::istringstream text(read(id + "/log.jsonl"));
+  for (std::string line; std::getline(text, line);) {
+    line += '\n';
+    const std::size_t start = newer.size();
+    newer +=
+        std::regex_replace(std::string(verifyLineCrc(line).value()), std::regex(R"("v":\d+)"), R"("v":3)");
+    ASSERT_TRUE(appendLineCrc(newer, start));
+  }
+  write(id + "/log.jsonl", newer);
+  EXPECT_EQ(SessionJournal::open(store_, id, {}).error(), Error::UnsupportedVersion);
+  EXPECT_EQ(read(id + "/log.jsonl"), newer);
+}
+
 TEST_F(JournalTest, WritesSnapshotsSoThatOpeningReadsLittle) {
   auto journal = create();
   std::string id = journal->id();

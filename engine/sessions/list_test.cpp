@@ -174,6 +174,10 @@ TEST_F(ListTest, ResumesWhatTheUserNames) {
   std::string one = save("/a", "one");
   std::string two = save("/a", "two");
   EXPECT_EQ(resume({Kind::latest}), two);
+  auto child = SessionJournal::create(store_, {.workspace = "/a", .host = SessionHost::child, .parent = two});
+  ASSERT_TRUE((*child)->commit({TurnStarted{}, Item{0, "user", "{}", {}}, TurnCommitted{}}));
+  ASSERT_TRUE((*child)->close());
+  EXPECT_EQ(resume({Kind::latest}), two);  // a subagent's session is not the user's
   EXPECT_EQ(resume({Kind::id, one}), one);
   EXPECT_EQ(resume({Kind::latest}, "/b"), "NoSavedSessions");
   EXPECT_EQ(resume({Kind::continueLatest}), two);

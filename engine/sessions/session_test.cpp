@@ -224,13 +224,25 @@ TEST_F(SessionTest, StoresLargeTextsAndImagesOnce) {
   ASSERT_TRUE(session->storeImages(input));
   EXPECT_FALSE(input.images[0].data);
   ASSERT_TRUE(session->commitTurn(AnsweredTurn{.user = input, .assistant = "b"}));
+  const std::string blobs = session->id() + "/blobs/";
+  std::string text = list(blobs)[0];
+  if (text == digest::sha256Hex(png)) text = list(blobs)[1];
+  write(blobs + text, "cut off");  // by a power failure
+  ASSERT_TRUE(session->commitTurn(AnsweredTurn{.user = input, .assistant = "c"}));
   ASSERT_TRUE(session->close());
-  EXPECT_THAT(list(session->id() + "/blobs"), SizeIs(2));
+  EXPECT_THAT(list(blobs), SizeIs(2));
   EXPECT_LT(read(session->id() + "/log.jsonl").size(), 3000u);
   auto history = reopened(session->id());
-  ASSERT_THAT(history, SizeIs(1));
+  ASSERT_THAT(history, SizeIs(2));
   EXPECT_EQ(std::get<AnsweredTurn>(history[0]).user, input);
   EXPECT_EQ(fs::readFile(fs::here, input.images[0].blobPath), png);
+
+  std::string damaged = read(blobs + text);
+  damaged[1000] ^= 1;
+  write(blobs + text, damaged);
+  const auto opened = Session::open(store_, session->id(), {});
+  ASSERT_TRUE(opened);
+  EXPECT_EQ((*opened)->load().error(), Error::InvalidSessionFormat);
 }
 
 TEST_F(SessionTest, GoesOnAfterALargeTextCouldNotBeStored) {
