@@ -239,6 +239,26 @@ TEST(ModelAnswers, RunsCallsOnlyOfAnswersThatEndWithThem) {
   }
 }
 
+// Some providers repeat a call that was answered long ago.
+TEST(ModelAnswers, RunsACallOnceThatIsRepeated) {
+  const test::ModelAnswer call = test::ModelAnswer().raw(
+      R"(data: {"type":"content_block_start","index":0,"content_block":{"type":"tool_use","id":"t1","name":"note","input":{}}})"
+      "\n\n"
+      R"(data: {"type":"content_block_stop","index":0})"
+      "\n\n"
+      R"(data: {"type":"message_delta","delta":{"stop_reason":"tool_use"},"usage":{"output_tokens":2}})"
+      "\n\n"
+      R"(data: {"type":"message_stop"})"
+      "\n\n");
+  ScriptedModel model({call, call, test::say("Done.")});
+  TestRun run(model, Protocol::anthropicMessages);
+  int ran = 0;
+  run.duringTool = [&]() -> Result<> { return ++ran, Result<>(); };
+  const TurnResult result = run.ask("Go.");
+  EXPECT_EQ(result.answer, "Done.") << result.reason << ": " << result.message;
+  EXPECT_EQ(ran, 1);
+}
+
 TEST(ModelAnswers, ACancelEndsTheWaitForAnotherTry) {
   ScriptedModel model({test::failure(429, "{}").header("retry-after", "20"), test::say("Too late.")});
   TestRun run(model);
