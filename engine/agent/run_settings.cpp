@@ -27,6 +27,7 @@ std::optional<T> valid(Result<std::optional<T>> reading) {
 
 void applyOptions(LoadedSettings& out, const Settings& settings, const RunRequest& request,
                   std::optional<bool> ultrafastOverride) {
+  static_cast<Preferences&>(out) = settings;
   choose(out.permissionMode, request.permissionMode, valid(settings::envPermissionMode()),
          settings.permissionMode);
   out.maxAgentSteps = request.maxAgentSteps;
@@ -35,16 +36,15 @@ void applyOptions(LoadedSettings& out, const Settings& settings, const RunReques
   choose(out.autoCompactPercent, request.overrides.autoCompactPercent,
          valid(settings::envAutoCompactPercent()), settings.autoCompactPercent);
   choose(out.maxToolResultBytes, settings.maxToolResultBytes);
-  choose(out.fullAccessConfirmed, settings.yoloAcknowledged);
+  out.fullAccessConfirmed = settings.yoloAcknowledged;
   choose(out.effort, request.effort, settings.effort);
-  choose(out.fastMode, request.fastMode, settings.fastMode);
-  choose(out.ultrafastMode, request.ultrafastMode, ultrafastOverride, settings.ultrafastMode);
+  out.fastMode = request.fastMode.value_or(settings.fastMode);
+  choose(out.ultrafastMode, request.ultrafastMode, ultrafastOverride, settings.ultrafastMode.chosen);
   choose(out.providerOrder, request.providerOrder, settings.providerOrder);
-  choose(out.providerStrict, request.providerStrict, settings.providerStrict);
+  out.providerStrict = request.providerStrict.value_or(settings.providerStrict);
   choose(out.firstCallToolChoice, settings.firstCallToolChoice);
-  choose(out.projectInstructions, settings.context);
+  out.projectInstructions = settings.context;
   choose(out.skillSymlinkAuthorities, settings.skillSymlinkAuthorities);
-  out.reviewModel = settings.reviewModel;
 
   for (std::size_t i = 0; i < out.contextLimits.size(); ++i)
     choose(out.contextLimits[i], settings.contextLimits[i]);
@@ -55,33 +55,11 @@ void applyOptions(LoadedSettings& out, const Settings& settings, const RunReques
     out.toolPlacements[moved.tool] = moved.word.placement;
   }
 
-  out.theme = settings.theme;
-  out.sandboxTeam = settings.sandboxTeam;
-  out.sandboxProject = settings.sandboxProject;
   choose(out.shortcuts, settings.shortcuts);
   choose(out.updateChannel, settings.updateChannel);
-  choose(out.slashMenuCategories, settings.slashMenuCategories);
-  choose(out.collapseToolCalls, settings.collapseToolCalls);
-  choose(out.autoUpgrade, settings.autoUpgrade);
-  choose(out.sessionTitles, settings.sessionTitles);
-  choose(out.cacheWarming, settings.cacheWarming);
-  choose(out.messageBackground, settings.messageBackground);
-  choose(out.jornResumeRule, settings.jornResumeRule);
-  choose(out.jornSessionRename, settings.jornSessionRename);
-  choose(out.promptHistory, settings.promptHistory);
-  choose(out.statusLine.context, settings.statusLineContext);
-  choose(out.statusLine.session, settings.statusLineSession);
-  choose(out.statusLine.workspace, settings.statusLineWorkspace);
-  choose(out.experimental.hooks, settings.experimentalHooks);
-  choose(out.experimental.monitor, settings.experimentalMonitor);
-  choose(out.experimental.sandboxExecution, settings.experimentalSandboxExecution);
-  choose(out.experimental.workspaceCapture, settings.experimentalWorkspaceCapture);
-  choose(out.sound.turnEnd, settings.soundTurnEnd);
-  choose(out.sound.attentionRequired, settings.soundAttentionRequired);
-  choose(out.sound.max, settings.soundMax);
   if (const auto sound = settings::envSound()) {
-    out.sound.turnEnd = out.sound.attentionRequired = *sound != settings::SoundOverride::off;
-    out.sound.max = *sound == settings::SoundOverride::max;
+    out.soundTurnEnd.chosen = out.soundAttentionRequired.chosen = *sound != settings::SoundOverride::off;
+    out.soundMax.chosen = *sound == settings::SoundOverride::max;
   }
 }
 

@@ -24,7 +24,7 @@ struct RunRequest : AgentRunFlags {
   bool needsCredential = true;  // else none is looked for; without both, no mistake in the provider counts
 };
 
-struct LoadedSettings {
+struct LoadedSettings : Preferences {
   std::string workspace;  // absolute, without links
   std::optional<std::string> userHome;
 
@@ -41,7 +41,6 @@ struct LoadedSettings {
   bool ultrafastMode = false;
   std::vector<std::string> providerOrder;
   bool providerStrict = false;
-  std::optional<std::string> reviewModel;
   FirstCallToolChoice firstCallToolChoice = FirstCallToolChoice::automatic;
 
   PermissionMode permissionMode = PermissionMode::automatic;
@@ -57,36 +56,8 @@ struct LoadedSettings {
   std::vector<std::string> additionalDirectories;  // as saved; workspace_dirs.h resolves them
   std::vector<std::string> skillSymlinkAuthorities;
 
-  std::optional<std::string> theme;
   std::vector<ShortcutBinding> shortcuts;
   UpdateChannel updateChannel = UpdateChannel::stable;
-  std::optional<std::string> sandboxTeam;
-  std::optional<std::string> sandboxProject;
-  bool slashMenuCategories = true;
-  bool collapseToolCalls = false;
-  bool autoUpgrade = true;
-  bool sessionTitles = true;
-  bool cacheWarming = true;
-  bool messageBackground = false;
-  bool jornResumeRule = true;
-  bool jornSessionRename = true;
-  bool promptHistory = true;
-  struct {
-    bool turnEnd = false;
-    bool attentionRequired = false;
-    bool max = false;
-  } sound;
-  struct {
-    bool context = false;
-    bool session = false;
-    bool workspace = false;
-  } statusLine;
-  struct {
-    bool hooks = false;
-    bool monitor = false;
-    bool sandboxExecution = false;
-    bool workspaceCapture = false;
-  } experimental;
 
   std::vector<SettingsNotice> notices;
 };

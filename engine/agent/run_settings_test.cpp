@@ -81,8 +81,8 @@ TEST_F(RunSettings, TheCommandLineStandsAboveAll) {
   EXPECT_EQ(loaded->maxAgentSteps, 9u);
   EXPECT_EQ(loaded->autoCompactPercent, 65);
   EXPECT_FALSE(loaded->fastMode);
-  EXPECT_TRUE(loaded->sound.turnEnd);
-  EXPECT_FALSE(loaded->sound.max);
+  EXPECT_TRUE(loaded->soundTurnEnd);
+  EXPECT_FALSE(loaded->soundMax);
   EXPECT_EQ(loaded->contextLimits[static_cast<int>(ContextLimitKind::skillFile)].source,
             ContextLimitSource::global);
   EXPECT_EQ(loaded->contextLimits[static_cast<int>(ContextLimitKind::skillChunk)].source,

@@ -112,7 +112,7 @@ TurnResult AskRun::runTurns(TurnHost& host, TurnOptions options, AskTools& tools
     }
     if (const auto* session = session_.resumed()) {
       request.history = session->history;
-      // Worth telling only to a model that may still rely on a shell that ended with the last run.
+      // Only where a turn that still stands names a shell; startTurn leaves out what the model knows already.
       request.restarted = first && !sessions::shellSessionsOf(session->history).empty();
     }
     if (!first) options.instructions = instructions(tools);  // the user may have changed them since

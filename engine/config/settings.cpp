@@ -322,7 +322,7 @@ class Loader {
       out_.provenance.recordModel(providers::providerName(out_.provider()), ProvenanceLayer::environment);
     }
     takeOverride(settings::envProviderOrder(), out_.settings.providerOrder);
-    takeOverride(settings::envProviderStrict(), out_.settings.providerStrict);
+    takeOverride(settings::envProviderStrict(), out_.settings.providerStrict.chosen);
     takeOverride(settings::envReviewModel(), out_.settings.reviewModel);
     takeOverride(settings::envUltrafast(), out_.ultrafastOverride);
     // The run options apply these; here a mistake in them is only told.

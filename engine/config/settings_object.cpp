@@ -35,7 +35,7 @@ Result<ContextLimitOverrides> parseContextLimits(const json::Value& value) {
 
 struct SwitchKey {
   std::string_view name;
-  std::optional<bool> Settings::*member;
+  Switch Settings::*member;
   Error wrongType;
 };
 
@@ -238,7 +238,7 @@ class ObjectReader {
     const json::Value* value = object.find(key.name);
     if (!value) return {};
     if (!value->boolean()) return fail(key.wrongType);
-    set().*key.member = value->boolean();
+    (set().*key.member).chosen = value->boolean();
     return {};
   }
 
@@ -252,7 +252,7 @@ class ObjectReader {
         TRY(readSwitch(*current, key));
       } else if (const json::Value* value = older ? older->find(key.name) : nullptr;
                  value && value->boolean()) {
-        set().*key.member = value->boolean();
+        (set().*key.member).chosen = value->boolean();
       }
     }
     return {};

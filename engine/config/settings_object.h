@@ -27,13 +27,48 @@ struct ModelPreference {
   std::string model;
 };
 
-// Every member is empty where the object says nothing.
-struct Settings {
+// On or off, by default where no settings object chooses.
+struct Switch {
+  bool byDefault = false;
+  std::optional<bool> chosen;
+
+  operator bool() const { return chosen.value_or(byDefault); }
+};
+
+// The settings that no flag changes: a run holds them as they are.
+struct Preferences {
+  std::optional<std::string> reviewModel;
+  std::optional<std::string> theme;
+  std::optional<std::string> sandboxTeam;
+  std::optional<std::string> sandboxProject;
+
+  Switch slashMenuCategories{true};
+  Switch collapseToolCalls;
+  Switch sessionTitles{true};
+  Switch cacheWarming{true};
+  Switch messageBackground;
+  Switch autoUpgrade{true};
+  Switch jornResumeRule{true};
+  Switch jornSessionRename{true};
+  Switch promptHistory{true};
+  Switch statusLineContext;
+  Switch statusLineSession;
+  Switch statusLineWorkspace;
+  Switch soundTurnEnd;
+  Switch soundAttentionRequired;
+  Switch soundMax;
+  Switch experimentalHooks;
+  Switch experimentalMonitor;
+  Switch experimentalSandboxExecution;
+  Switch experimentalWorkspaceCapture;
+};
+
+// Where the object says nothing, a member is empty and a switch has nothing chosen.
+struct Settings : Preferences {
   std::optional<ConfiguredProviderSet> providers;
   std::optional<ProviderRef> provider;
   std::vector<ModelPreference> models;  // one for each provider
   std::optional<ReasoningEffort> effort;
-  std::optional<std::string> reviewModel;
   std::optional<CredentialKind> credentialSource;
   std::optional<std::vector<std::string>> providerOrder;
   std::optional<FirstCallToolChoice> firstCallToolChoice;
@@ -46,38 +81,16 @@ struct Settings {
   std::optional<std::uint64_t> maxAgentSteps;  // 0: no limit
   std::optional<std::uint64_t> maxToolResultBytes;
   std::optional<std::vector<std::string>> skillSymlinkAuthorities;
-  std::optional<std::string> sandboxTeam;
-  std::optional<std::string> sandboxProject;
 
-  std::optional<std::string> theme;
   std::optional<std::vector<ShortcutBinding>> shortcuts;
   std::optional<UpdateChannel> updateChannel;
 
-  std::optional<bool> context;  // project instructions
-  std::optional<bool> providerStrict;
-  std::optional<bool> fastMode;
-  std::optional<bool> fastModeModelBound;
-  std::optional<bool> ultrafastMode;
-  std::optional<bool> yoloAcknowledged;
-  std::optional<bool> slashMenuCategories;
-  std::optional<bool> collapseToolCalls;
-  std::optional<bool> sessionTitles;
-  std::optional<bool> cacheWarming;
-  std::optional<bool> messageBackground;
-  std::optional<bool> autoUpgrade;
-  std::optional<bool> jornResumeRule;
-  std::optional<bool> jornSessionRename;
-  std::optional<bool> promptHistory;
-  std::optional<bool> statusLineContext;
-  std::optional<bool> statusLineSession;
-  std::optional<bool> statusLineWorkspace;
-  std::optional<bool> soundTurnEnd;
-  std::optional<bool> soundAttentionRequired;
-  std::optional<bool> soundMax;
-  std::optional<bool> experimentalHooks;
-  std::optional<bool> experimentalMonitor;
-  std::optional<bool> experimentalSandboxExecution;
-  std::optional<bool> experimentalWorkspaceCapture;
+  Switch context{true};  // project instructions
+  Switch providerStrict;
+  Switch fastMode;
+  Switch fastModeModelBound;
+  Switch ultrafastMode;
+  Switch yoloAcknowledged;
 
   // Lays a later object over this one: what it sets replaces what stands here; models, context limits and
   // tool placements one by one.

@@ -55,6 +55,9 @@ template <class T>
 void replaceIfSet(std::optional<T>& mine, std::optional<T>& later) {
   if (later) mine = std::move(later);
 }
+void replaceIfSet(Switch& mine, Switch& later) {
+  replaceIfSet(mine.chosen, later.chosen);
+}
 
 }  // namespace
 
