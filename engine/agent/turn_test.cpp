@@ -151,6 +151,26 @@ TEST(Turn, KeepsToItsStepsAndItsAnswers) {
   EXPECT_TRUE(silent.request(3).body.contains("Summarize what you just did."));
 }
 
+// The limit is on what all requests of a turn send together.
+TEST(Turn, SendsNoMoreThanItsInputLimit) {
+  const auto requests = [](std::uint64_t limit) {
+    ScriptedModel model({test::call("note", "{}"), test::call("note", "{}"), test::say("Done.")});
+    TestRun run(model);
+    std::uint64_t sent = 0;
+    run.host.event = [&](const AgentEvent& event) {
+      if (const auto* usage = std::get_if<event::ContextUsage>(&event)) sent += usage->tokens;
+    };
+    setenv("TARV_TURN_INPUT_LIMIT", std::to_string(limit).c_str(), 1);
+    const TurnResult result = run.ask("Go.");
+    unsetenv("TARV_TURN_INPUT_LIMIT");
+    EXPECT_EQ(result.reason == "input_limit", model.requests().size() < 3) << result.reason;
+    return std::pair(model.requests().size(), sent);
+  };
+  const std::uint64_t all = requests(0).second;
+  EXPECT_EQ(requests(all).first, 3u);
+  EXPECT_EQ(requests(all - 1).first, 2u);
+}
+
 TEST(Turn, TellsTheModelWhatHasChangedAroundIt) {
   ScriptedModel model({test::say("1"), test::say("2"), test::say("3")});
   TestRun run(model);

@@ -122,6 +122,17 @@ TEST_F(CommandTokensTest, TheLastToGiveUpEndsTheHelper) {
   EXPECT_EQ(tokens.failure(c), std::nullopt);
 }
 
+TEST_F(CommandTokensTest, WhoGivesUpTakesNothingFromTheOthers) {
+  const ConfiguredProvider c =
+      connection(R"(printf x >> runs; while [ ! -e ready ]; do sleep 0.01; done; echo '{"token": "t"}')");
+  std::jthread patient([&] { EXPECT_TRUE(tokens.obtain(c, within(10000))); });
+  while (runs() != 1) std::this_thread::yield();
+  EXPECT_EQ(tokens.obtain(c, within(50)).error(), Error::Timeout);
+  folder.write("ready", "");
+  patient.join();
+  EXPECT_EQ(runs(), 1u);
+}
+
 TEST_F(CommandTokensTest, TheTableHolds32Connections) {
   for (int i = 0; i < 32; ++i) (void)tokens.obtain(connection("exit " + std::to_string(i)), within(0));
   EXPECT_EQ(tokens.obtain(connection("exit 99"), within(0)).error(), Error::TooManyConnections);

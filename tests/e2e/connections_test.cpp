@@ -39,6 +39,20 @@ TEST(Connections, SayWhyTheirHelperFailed) {
   EXPECT_TRUE(model.requests().empty());
 }
 
+// What listens there is not the maker's gateway.
+TEST(Connections, ATestAddressGetsNoRealKey) {
+  ScriptedModel model({say("Thank you.")});
+  Tarv tarv;
+  tarv.environment["AI_GATEWAY_API_KEY"] = "real-key";
+  tarv.environment["QUORVEL_OIDC_TOKEN"] = "real-token";
+  tarv.set("gateway_endpoint", json::Object{{"base_url", model.url()}, {"key_file", "test.key"}});
+  const Ended ended = tarv.run({"ask", "hi"});
+  EXPECT_EQ(ended.status, 1);
+  EXPECT_TRUE(ended.errors.contains("Gateway endpoint is not supported in this build.")) << ended.errors;
+  EXPECT_TRUE(model.requests().empty());
+  for (const ModelRequest& request : model.otherRequests()) EXPECT_EQ(request.header("authorization"), "");
+}
+
 TEST(Connections, NameTheMistakeInTheirDefinition) {
   Tarv tarv;
   tarv.set("provider", "mine");

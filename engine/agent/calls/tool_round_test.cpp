@@ -97,6 +97,29 @@ TEST(ToolRound, ReadsTogetherAndChangesOneByOne) {
   EXPECT_EQ(round.mostAtOnce, 1);
 }
 
+TEST(ToolRound, OnlyHostToolsThatReadRunTogether) {
+  static constexpr ToolText look{.name = "look"}, change{.name = "change"};
+  const std::array hostTools{
+      ToolDef{.text = &look, .kind = ToolKind::hostTool, .builtIn = false, .declaredReadOnly = true},
+      ToolDef{.text = &change, .kind = ToolKind::hostTool, .builtIn = false}};
+  Round round;
+  round.host.tools = hostTools;
+  std::atomic<int> looking = 0;
+  round.execute = [&](const ToolCall& call) -> Result<ToolRunResult> {
+    if (call.name == "look") {
+      ++looking;
+      while (looking < 2) std::this_thread::yield();
+    } else {
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      EXPECT_EQ(round.running, 1) << call.id;
+    }
+    return Round::answer(call.id);
+  };
+  EXPECT_EQ(outputs(round.run({call("1", "look"), call("2", "look"), call("3", "change"), call("4", "change"),
+                               call("5", "look")})),
+            (std::vector<std::string>{"1", "2", "3", "4", "5"}));
+}
+
 TEST(ToolRound, TellsAnEndWhileOtherCallsRun) {
   Round round;
   std::atomic<bool> told = false;
@@ -130,6 +153,15 @@ TEST(ToolRound, KeepsWhatAProviderHasFound) {
   EXPECT_TRUE(round.ran.empty());
   EXPECT_EQ(titles, (std::vector<std::string>{"Searching cats", "Searching cats", "Searching cats",
                                               "Failed: Searching cats: No answer"}));
+
+  // Nor is it lost to an error of a call before it.
+  round.execute = [&](const ToolCall&) -> Result<ToolRunResult> {
+    round.cancel.cancel();
+    return fail(Error::Cancelled);
+  };
+  const ToolRound stopped = round.run({call("3", "shell"), found});
+  EXPECT_EQ(stopped.error, Error::Cancelled);
+  EXPECT_EQ(outputs(stopped), std::vector<std::string>{"[]"});
 }
 
 TEST(ToolRound, RunsNothingThatWasNotAdmitted) {
