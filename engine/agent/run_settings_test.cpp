@@ -66,6 +66,24 @@ TEST_F(RunSettings, ModelsComeFromTheNearestPlace) {
   EXPECT_EQ(run(), "google gemini-4-hydrogen 'g'");
 }
 
+TEST_F(RunSettings, AMistakeInTheSavedProviderLeavesTheOthersUsable) {
+  home.writeSettings(R"({"provider": "nowhere", "models": {"codex": "m"}})");
+  EXPECT_EQ(run(), "UnknownConfiguredProvider");
+  request.provider = ProviderRef{ProviderKind::codex, {}, {}};
+  EXPECT_EQ(run(), "codex m -");
+}
+
+TEST_F(RunSettings, AWorkspacesRulesStandInTheirWhole) {
+  const std::string global = R"("permission": {"bash": "allow"})";
+  home.writeSettings("{" + global + "}");
+  EXPECT_EQ(settings::loadCommandSettings(request)->permissionRules,
+            (std::vector<PermissionRule>{{"bash", "*", RuleAction::allow}}));
+  home.writeSettings("{" + global + R"(, "workspaces": {")" + home.workspace() +
+                     R"(": {"permission": {"edit": "deny"}}}})");
+  EXPECT_EQ(settings::loadCommandSettings(request)->permissionRules,
+            (std::vector<PermissionRule>{{"edit", "*", RuleAction::deny}}));
+}
+
 TEST_F(RunSettings, TheCommandLineStandsAboveAll) {
   home.writeSettings(
       R"({"permission_mode": "ask", "max_agent_steps": 5, "context_limits": {"skill_file_bytes": 7},

@@ -91,6 +91,8 @@ TEST(ProviderDefinition, NamesTheBrokenRuleAndItsPlace) {
        {E::InvalidAuth, "a.auth.command"}},
       {connection(R"("auth": {"type": "command", "command": ["x", ""]})"),
        {E::InvalidAuth, "a.auth.command"}},
+      {connection(R"("auth": {"type": "command", "command": ["x", "a\u0000b"]})"),
+       {E::InvalidAuth, "a.auth.command"}},
       {connection(R"("auth": {"type": "command", "command": ["/bin/x", "a b"]})"), {}},
       {connection(R"("tool_choice_mode": "Send")"), {E::InvalidToolChoiceMode, "a.tool_choice_mode"}},
       {connection(R"("fetch_models": 1)"), {E::InvalidConnectionOption, "a.fetch_models"}},

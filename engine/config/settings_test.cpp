@@ -55,7 +55,9 @@ TEST(LoadSettings, AConnectionOfEachProtocol) {
 TEST(LoadSettings, TheLayersInTheirOrder) {
   TestHome home;
   home.write("work/.tarv.json",
-             R"({"max_agent_steps": 30, "context": false, "model": "theirs", "whatever": 1})", 0644);
+             R"({"max_agent_steps": 30, "context": false, "provider_strict": true, "model": "theirs",
+                 "whatever": 1})",
+             0644);
   home.writeSettings(fmt::format(
       R"({{"max_agent_steps": 10, "model": "mine", "workspaces": {{"{}": {{"max_agent_steps": 20, "effort": "low"}},
           "/elsewhere": {{"effort": "high"}}, "{}/": {{"max_agent_steps": 5}}}}}})",
@@ -63,8 +65,12 @@ TEST(LoadSettings, TheLayersInTheirOrder) {
   home.set("TARV_PROVIDER_ORDER", "a,a");
   home.set("TARV_PERMISSION_MODE", "yes");
   home.set("TARV_ULTRAFAST", "on");
+  home.set("TARV_PROVIDER_STRICT", "off");
+  home.set("TARV_REVIEW_MODEL", "judge");
   const auto result = home.load();
   ASSERT_TRUE(result);
+  EXPECT_EQ(result->settings.providerStrict, false);
+  EXPECT_EQ(result->settings.reviewModel, "judge");
   EXPECT_EQ(result->settings.maxAgentSteps, 20u);
   EXPECT_EQ(result->settings.context, false);
   EXPECT_EQ(*result->settings.modelFor("gateway"), "mine");
@@ -165,6 +171,32 @@ TEST(LoadSettings, AMistakeCostsNeitherTheProviderNorARule) {
   EXPECT_FALSE(result->settings.fastMode);
 }
 
+// What the user's own file keeps after a mistake is not for a checked-out project to set.
+TEST(LoadSettings, AMistakeGivesAProjectNoMoreSay) {
+  TestHome home;
+  home.write("work/.tarv.json", R"({"context": 5, "max_agent_steps": 3, "provider": "codex",
+                                    "permission_mode": "full-access", "permission": "allow"})");
+  const auto result = home.load();
+  ASSERT_TRUE(result);
+  EXPECT_EQ(result->provider().kind, ProviderKind::gateway);
+  EXPECT_FALSE(result->settings.permissionMode || result->settings.permission);
+  EXPECT_FALSE(result->settings.maxAgentSteps);
+}
+
+// A session goes on with the very connection that it was told of.
+TEST(LoadSettings, AConnectionUnderTheSameNameMayBeAnother) {
+  TestHome home;
+  home.writeSettings(threeConnections);
+  const ProviderRef chosen = home.load()->provider();
+  EXPECT_TRUE(home.load()->resolveProvider(chosen));
+  std::string changed(threeConnections);
+  changed.replace(changed.find("localhost:1234"), 14, "localhost:4321");
+  home.writeSettings(changed);
+  EXPECT_EQ(home.load()->resolveProvider(chosen).error(), Error::ConfiguredProviderChanged);
+  home.writeSettings("{}");
+  EXPECT_EQ(home.load()->resolveProvider(chosen).error(), Error::ConfiguredProviderRemoved);
+}
+
 TEST(LoadSettings, ABrokenRuleLeavesTheOthersThatHoldBack) {
   TestHome home;
   home.writeSettings(R"({"permission": {"read_file": "allow", "web_fetch": "ask",
@@ -250,10 +282,14 @@ TEST(LoadSettings, ModsAddConnections) {
   install("three", mod("three", "beta"));
   install("four", mod("four", "a b"));
   install("five", mod("six", "gamma"));
+  install("seven", mod("seven", "delta"));
+  home.write(".tarv/mods/seven.off", "");
   home.write(".tarv/mods/plain", "");
 
-  home.writeSettings("{}");
-  EXPECT_FALSE(home.load()->settings.providers);
+  for (const char* without : {"{}", R"({"experimental": {"mods": false}})"}) {
+    home.writeSettings(without);
+    EXPECT_FALSE(home.load()->settings.providers);
+  }
   home.writeSettings(R"({"experimental": {"mods": true}})");
   const auto result = home.load();
   ASSERT_EQ(result->settings.providers->providers.size(), 1u);
@@ -266,6 +302,7 @@ TEST(LoadSettings, ModsAddConnections) {
                   "mod four: providers.\"a b\": a connection's name starts with a letter and uses letters, "
                   "digits, _, and -.",
                   "mod plain: mod entry is not a symbolic link.",
+                  "mod seven: has both enabled and disabled links; skipped.",
                   "provider beta is defined by both mod three and mod two; neither loaded."));
 }
 

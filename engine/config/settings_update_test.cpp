@@ -72,6 +72,10 @@ TEST_F(UpdateSettings, RefusesWhatCouldNotBeReadBack) {
   EXPECT_EQ(home.readSettings(), "(none)");
   EXPECT_TRUE(set("shortcuts.ctrl+1", "/fast"));
   EXPECT_EQ(set("shortcuts.Ctrl+1", "/slow").error(), Error::ShortcutOccupied);
+
+  home.writeSettings(R"({"effort": 5})");  // may be put right, but not built upon
+  EXPECT_EQ(set("theme", "dark").error(), Error::InvalidSettingsFormat);
+  EXPECT_TRUE(set("effort", "low"));
 }
 
 TEST_F(UpdateSettings, APreferenceMovesOutOfTheWorkspaces) {
@@ -233,6 +237,13 @@ TEST_F(UpdateSettings, WorkspaceFoldersAndMcpServers) {
   ASSERT_TRUE(apply(WorkspaceDirectoryPatch{"/w", Folder::remove, "/gone/a"}));
   EXPECT_EQ(home.readSettings(), "{}\n");
   EXPECT_EQ(apply(WorkspaceDirectoryPatch{"w", Folder::clear, ""}).error(), Error::InvalidDurableField);
+
+  // A server that somebody has refused by hand stays refused.
+  home.writeSettings(
+      R"({"workspaces":{"/v":{"enabledMcpjsonServers":["one"],"disabledMcpjsonServers":["one"]}}})");
+  ASSERT_TRUE(apply(ProjectMcpPatch{"/v", Server::approve, "two"}));
+  EXPECT_THAT(home.readSettings(),
+              HasSubstr(R"("enabledMcpjsonServers":["two"],"disabledMcpjsonServers":["one"])"));
 
   // A list that is too long would not be read at all.
   for (int i = 0; i < 16; ++i)

@@ -165,6 +165,34 @@ TEST_F(ShellTool, TimeOutIsTold) {
   EXPECT_EQ(output.process, ProcessOutcome{ProcessOutcome::Kind::timedOut});
 }
 
+TEST_F(ShellTool, TheShorterOfTwoTimeLimitsCounts) {
+  for (auto [ofTheRun, ofTheCall] : {std::pair{200, 60'000}, {60'000, 200}}) {
+    context.limits.commandMs = ofTheRun;
+    EXPECT_EQ(text(run("sleep 600", {{"timeout_ms", ofTheCall}}), "notice"), "tarv: timed out after 200 ms");
+  }
+  context.limits.commandMs = 200;
+  EXPECT_EQ(text(run("sleep 600"), "notice"), "tarv: timed out after 200 ms");
+  context.limits = {.commandWaitMs = 200};
+  EXPECT_EQ(text(run("sleep 600", {{"yield_time_ms", 60'000}}), "state"), "running");
+}
+
+TEST_F(ShellTool, SoManyCommandsRunAndSoManyAreRemembered) {
+  std::vector<std::string> ids;
+  const auto begin = [&] { return run("exec sleep 600", {{"yield_time_ms", 0}}); };
+  const auto stop = [&](const std::string& id) {
+    return text(call(json::Object{{"action", "stop"}, {"session_id", id}, {"force", true}}), "state");
+  };
+  while (ids.size() < 64) ids.push_back(text(begin(), "session_id"));
+  EXPECT_EQ(code(begin()), "ExecutionCapacityExceeded");
+  for (std::size_t i = 0; i < 31; ++i) EXPECT_EQ(stop(ids[i]), "stopped");
+  for (int i = 0; i < 3; ++i) run("true");  // takes no place from those that the model knows
+  EXPECT_EQ(text(interact(ids[0]), "state"), "stopped");
+  EXPECT_EQ(stop(ids[31]), "stopped");
+  begin();
+  EXPECT_EQ(code(interact(ids[0])), "ExecutionNotFound");
+  EXPECT_EQ(text(interact(ids[1]), "state"), "stopped");
+}
+
 // What commands do that makes careless callers hang or stumble.
 TEST_F(ShellTool, OddCommandsEndWithAPlainAnswer) {
   struct Case {
@@ -254,6 +282,45 @@ TEST_F(ShellTool, FolderAndSurroundingsAreChecked) {
   }
   context.sessionId = "s1";
   EXPECT_EQ(text(run("echo $AI_AGENT $TARV_SESSION_ID $TARV_AGENT"), "output_delta"), "tarv s1\n");
+}
+
+// Sets variables of this process for one test.
+class Variables {
+ public:
+  explicit Variables(const std::map<std::string, std::string>& values) {
+    for (const auto& [name, value] : values) {
+      const char* old = getenv(name.c_str());
+      before_[name] = old ? std::optional<std::string>(old) : std::nullopt;
+      setenv(name.c_str(), value.c_str(), 1);
+    }
+  }
+  ~Variables() {
+    for (const auto& [name, value] : before_)
+      value ? setenv(name.c_str(), value->c_str(), 1) : unsetenv(name.c_str());
+  }
+
+ private:
+  std::map<std::string, std::optional<std::string>> before_;
+};
+
+TEST_F(ShellTool, ACommandThatNobodyAgreedToStartsNothingOfTheUsers) {
+  folder.write(".bash_profile", "echo started; cd /");
+  const Variables variables({{"HOME", folder.path()},
+                             {"GIT_CONFIG_COUNT", "1"},
+                             {"GIT_CONFIG_KEY_0", "diff.submodule"},
+                             {"GIT_CONFIG_VALUE_0", "log"}});
+  const std::string command = "pwd; git config diff.submodule";
+  const std::string here = folder.path() + "\n";
+  EXPECT_EQ(text(run(command, {{"profile", "user"}}), "output_delta"), "started\n" + here + "log\n");
+  context.cleanShell = true;
+  EXPECT_EQ(text(run(command, {{"profile", "user"}}), "output_delta"), here + "short\n");
+}
+
+TEST_F(ShellTool, CommandsKnowTheirSessionButNotItsSecrets) {
+  const Variables variables({{"TARV_SESSION_ID", "outer"}, {"TARV_MCP_CALL_TOKEN", "secret"}});
+  context.sessionId = "inner";
+  EXPECT_EQ(text(run("echo $TARV_SESSION_ID $TARV_PARENT_SESSION_ID $TARV_MCP_CALL_TOKEN"), "output_delta"),
+            "inner outer\n");
 }
 
 TEST_F(ShellTool, OutputIsShownWhileACallWaits) {
