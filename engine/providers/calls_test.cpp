@@ -150,6 +150,78 @@ TEST(Calls, TellRefusalsWithoutSecrets) {
   EXPECT_TRUE(traced && traced->contains("provider_admitted") && !traced->contains(secret));
 }
 
+// What a server says reaches the user's screen, the session's file and the next request.
+TEST(Calls, NoSecretComesBackInAnAnswer) {
+  const std::string team = "team-of-the-user-12345";
+  setenv("LOCAL_TEAM", team.c_str(), 1);
+  for (const std::string& told : {std::string(secret), team}) {
+    ScriptedModel model({test::think("For " + told).say("Hi."),
+                         test::say("H").error("overloaded", "For " + told),
+                         test::failure(400, "For " + told)});
+    ConfiguredProvider provider = connection(model, Protocol::openaiChatCompletions);
+    provider.headers = {{"X-Team", "LOCAL_TEAM"}};
+    const auto backend = configuredBackend(provider, nullptr);
+    const std::string replay = replyOf(*backend, question(*backend, "Hi")).replay;
+    EXPECT_TRUE(replay.contains("For ") && !replay.contains(told)) << replay;
+    for (int failure = 0; failure < 2; ++failure) {
+      CallFailureNote note;
+      const auto outcome = buildCallOutcome(*backend, question(*backend, "Hi"), note);
+      const std::string& message = std::get<ProviderFailure>(*outcome).message;
+      EXPECT_TRUE(message.contains("For ") && !message.contains(told)) << message;
+    }
+    EXPECT_EQ(model.request(0).header("X-Team"), team);
+  }
+}
+
+TEST(Calls, KeysGoOnlyToWhomTheyAreFor) {
+  using Kind = CredentialKind;
+  const struct {
+    std::optional<ConnectionAuth> auth;  // nothing: the gateway
+    Kind kind;
+    std::string key;
+    Error error;
+  } cases[] = {
+      {ConnectionAuth::bearer, Kind::aiGatewayApiKey, "k", Error::ConfiguredProviderCredentialRequired},
+      {ConnectionAuth::bearer, Kind::configured, "k\r\nX-A: b", Error::InvalidConfiguredProviderCredential},
+      {ConnectionAuth::bearer, Kind::configured, "", Error::MissingConfiguredProviderCredential},
+      {ConnectionAuth::none, Kind::configured, "k", Error::UnexpectedConfiguredProviderCredential},
+      {std::nullopt, Kind::configured, "k", Error::ConfiguredCredentialCannotAuthorizeGateway},
+      {std::nullopt, Kind::geminiApiKey, "k", Error::SubscriptionCredentialCannotAuthorizeGateway},
+  };
+  ScriptedModel model({});
+  for (const auto& c : cases) {
+    std::shared_ptr<ProviderBackend> backend = allBackends(model).back();
+    if (c.auth) {
+      ConfiguredProvider provider = connection(model, Protocol::openaiResponses);
+      provider.auth = *c.auth;
+      backend = configuredBackend(provider, nullptr);
+    }
+    ModelCallRequest request = question(*backend, "Hi");
+    request.credential = Credential{.kind = c.kind, .secret = SecretString(c.key)};
+    CallFailureNote note;
+    const auto outcome = buildCallOutcome(*backend, request, note);
+    EXPECT_EQ(outcome ? Error::None : outcome.error(), c.error);
+  }
+  EXPECT_TRUE(model.requests().empty());
+}
+
+// Variables can send the gateway's key to another address on this machine, and nowhere else.
+TEST(Calls, TheGatewaysAddressIsCheckedBeforeItGetsAKey) {
+  ScriptedModel refused({}), taken({test::say("Here.")});
+  const auto backend = *openBackend({});
+  const auto withUser = "http://me:pw@" + refused.url().substr(7) + "/v4/ai/language-model";
+  setenv("TARV_TEST_GATEWAY_CHAT_URL", withUser.c_str(), 1);
+  CallFailureNote note;
+  EXPECT_EQ(buildCallOutcome(*backend, question(*backend, "Hi"), note).error(), Error::InvalidE2EGatewayUrl);
+  unsetenv("TARV_TEST_GATEWAY_CHAT_URL");
+  setenv("TARV_GATEWAY_CHAT_URL", withUser.c_str(), 1);
+  setenv("TARV_GATEWAY_BASE_URL", taken.url().c_str(), 1);
+  EXPECT_EQ(replyOf(*backend, question(*backend, "Hi")).text, "Here.");
+  unsetenv("TARV_GATEWAY_CHAT_URL");
+  unsetenv("TARV_GATEWAY_BASE_URL");
+  EXPECT_TRUE(refused.requests().empty());
+}
+
 TEST(Calls, GatewayTriesAgainWithinItsLimit) {
   ScriptedModel model({test::failure(503, "busy").header("Retry-After", "0"), test::say("Here.")});
   const auto backend = std::move(allBackends(model).back());

@@ -5,6 +5,7 @@
 #include "engine/providers/configured_model.h"
 #include "engine/providers/gateway.h"
 #include "engine/providers/messages.h"
+#include "engine/providers/request_rules.h"
 #include "engine/providers/responses.h"
 
 namespace tarv::providers {
@@ -189,6 +190,25 @@ TEST(Requests, SpareTheMessagesApiTextsOfBlanks) {
       << body;
 }
 
+TEST(Requests, OfferEachToolOnceAndOnlyThoseThatMayBeCalled) {
+  ModelCallRequest request = asking("hi");
+  request.tools = {
+      {.name = "read"}, {.name = "read"}, {.name = "search", .runByProvider = true}, {.name = "vision"}};
+  const auto offered = [&](bool evenIfNoneMayBeCalled = false) {
+    const auto selection = selectTools(request, evenIfNoneMayBeCalled);
+    std::string names;
+    for (const ToolDeclaration* tool : *selection) names += tool->name + " ";
+    return names;
+  };
+  EXPECT_EQ(offered(), "read vision ");
+  request.options.visionTool = VisionTool::only;
+  EXPECT_EQ(offered(), "vision ");
+  request.options.visionTool = VisionTool::asRequested;
+  request.options.toolChoice = ToolChoice::none;
+  EXPECT_EQ(offered(), "");
+  EXPECT_EQ(offered(true), "read vision ");  // the gateway takes them beside "none"
+}
+
 TEST(Requests, AreRefusedBeforeTheyAreSent) {
   using Change = std::function<void(ModelCallRequest&)>;
   const auto call = [](std::string id, std::string name, std::string arguments) {
@@ -211,8 +231,20 @@ TEST(Requests, AreRefusedBeforeTheyAreSent) {
       {[](auto& r) { r.tools = {{.name = "a b"}}; }, Error::InvalidToolName},
       {[](auto& r) { r.tools = {{.name = "a", .schema = std::make_shared<const json::Value>(3)}}; },
        Error::InvalidToolSchema},
+      {[](auto& r) {
+         json::Value deep;
+         for (int i = 0; i < 200; ++i) deep = json::Array{std::move(deep)};
+         const json::Object schema{{"enum", std::move(deep)}};
+         r.tools = {{.name = "a", .schema = std::make_shared<const json::Value>(schema)}};
+       },
+       Error::JsonTooDeep},
       {[](auto& r) { answer(r, {{.id = "a", .name = "x", .arguments = "{}"}}, ""); },
        Error::InvalidToolHistory},
+      {[](auto& r) {
+         answer(r, {{.id = "a", .name = "x", .arguments = "{}", .providerExecuted = true}}, "");
+         result(r, "a", "", false, false);
+       },
+       Error::UnsupportedToolProvenance},
       {[](auto& r) { result(r, "a", "", false, false); }, Error::InvalidToolHistory},
       {call("", "read", "{}"), Error::InvalidToolCallId},
       {call("a", "r d", "{}"), Error::InvalidToolName},

@@ -58,6 +58,15 @@ TEST(AskAtTerminal, TheEndOfALongCommandDoesNotPassForTheQuestion) {
               HasSubstr("  ls\r\n  All 52 lines above are one command. It begins with: touch hidden #\r\n"));
 }
 
+TEST(AskAtTerminal, NobodyIsAskedWhoDidNotInviteIt) {
+  ScriptedModel model({call("write_file", R"({"path":"a.txt","content":"new"})"), say("Well.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  const std::string screen = askedAtTerminal(tarv, "", "ask --ask write || true");
+  EXPECT_THAT(screen, HasSubstr("blocked action: "));
+  EXPECT_THAT(screen, testing::Not(HasSubstr("Approve?")));
+}
+
 // The model could have asked for a "y" before it wants something for which it needs one.
 TEST(AskAtTerminal, OnlyWhatIsTypedAfterTheQuestionAnswersIt) {
   ScriptedModel model(
