@@ -264,6 +264,20 @@ TEST(Requests, AreRefusedBeforeTheyAreSent) {
   }
 }
 
+// The gateway's providers would refuse them one by one, each in its own words.
+TEST(Requests, TheGatewayIsSparedABrokenHistory) {
+  const std::vector<ToolCall> calls{{.id = "a", .name = "read", .arguments = "{}"},
+                                    {.id = "b", .name = "read", .arguments = "{}"}};
+  const std::vector<std::string> results[] = {{}, {"a"}, {"a", "a"}, {"a", "c"}, {"a", "b", "b"}, {"b", "a"}};
+  for (const auto& ids : results) {
+    ModelCallRequest request = asking("hi");
+    answer(request, calls, "");
+    for (const std::string& id : ids) result(request, id, "", false, false);
+    const bool whole = ids == std::vector<std::string>{"b", "a"};
+    EXPECT_EQ(gateway::encodeRequest(request).has_value(), whole) << ids.size();
+  }
+}
+
 TEST(ConfiguredModel, JoinsItsDescriptionWithTheDefaults) {
   ConfiguredProvider provider;
   provider.modelDefaults =

@@ -155,6 +155,20 @@ TEST_F(ShellTool, NothingACommandStartedOutlivesItsStop) {
   }
 }
 
+// A program in the background holds the pipes of a command that has ended.
+TEST_F(ShellTool, WhatStaysBehindHoldsNobodyUp) {
+  const std::int64_t started = clock::monotonicMs();
+  EXPECT_EQ(text(run("timeout 8 yes & exit 0"), "state"), "completed");
+  EXPECT_LT(clock::monotonicMs() - started, 5000);
+
+  const TestFolder other;
+  CancelSource turn;
+  context.control.cancel = turn.token();
+  std::jthread user([&] { clock::sleepMs(300), turn.cancel(); });
+  run("sleep 600 & exit 0", {{"cwd", other.path()}});
+  EXPECT_EQ(processesOf(other), 0);
+}
+
 TEST_F(ShellTool, TimeOutIsTold) {
   EXPECT_LE(run("yes; sleep 600", {{"timeout_ms", 300}}).text.size(), 16384u);
   ToolOutput output = run("echo partial; sleep 600", {{"timeout_ms", 300}});
