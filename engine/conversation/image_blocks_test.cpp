@@ -45,6 +45,10 @@ TEST(ImageBlocks, AreFoundAndChecked) {
   std::string nine = resource;
   for (int i = 0; i < 8; ++i) nine += "," + resource;
   EXPECT_EQ(collected("[" + nine + "]"), "ImageLimitExceeded");
+  const std::string large = image(R"("mimeType":"image/gif","data":")" +
+                                  base64::encode("GIF89a" + std::string(3'300'000, ' ')) + "\"");
+  EXPECT_EQ(collected("[" + large + "]"), "image/gif data ;");
+  EXPECT_EQ(collected("[" + large + "," + large + "]"), "ImageLimitExceeded");
 }
 
 }  // namespace

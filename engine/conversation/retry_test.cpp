@@ -54,6 +54,15 @@ TEST_F(Retry, waitsLongerEachTimeUntilTheBudgetIsSpent) {
   }
 }
 
+TEST_F(Retry, waitsNoHourForAServer) {
+  const RetryFailure busy{.failure = FailureClass::rateLimited, .delay = 3'600'000};
+  on(RetryStart{});
+  on(busy);
+  EXPECT_EQ(state_.nextAt - now_, 30000u);
+  on(RetryStart{.budget = 300'000});
+  EXPECT_EQ(on(busy).outcome, RetryOutcome::failed) << "it would be refused again until then";
+}
+
 TEST_F(Retry, dropsFastModeWhenTheServerKeepsFailing) {
   on(RetryStart{.fast = true});
   for (int i = 0; i < 3; ++i) {

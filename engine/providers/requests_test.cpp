@@ -4,6 +4,7 @@
 #include "engine/providers/chat_completions.h"
 #include "engine/providers/configured_model.h"
 #include "engine/providers/gateway.h"
+#include "engine/providers/gateway_replay.h"
 #include "engine/providers/messages.h"
 #include "engine/providers/request_rules.h"
 #include "engine/providers/responses.h"
@@ -261,6 +262,45 @@ TEST(Requests, AreRefusedBeforeTheyAreSent) {
     SCOPED_TRACE(++number);
     EXPECT_EQ(bodyOf(anthropicMessages::encodeRequest(request, {})), errorName(error));
     EXPECT_EQ(bodyOf(openaiChat::encodeRequest(request, {})), errorName(error));
+  }
+}
+
+// After some calls, the text or the reasoning of an answer were taken out.
+TEST(Requests, KeepOfAReplayWhatStillFits) {
+  const ModelRef own{here(), "m"}, gateways{{}, "m"};
+  const std::string thinking = R"([{"type":"thinking","thinking":"T","signature":"S"}])";
+  const std::string chat = R"({"reasoning":"R","_tool_call_ids":["a"]})";
+  const std::string reasoning = R"({"type":"reasoning","text":"R"})",
+                    text = R"({"type":"message","phase":"commentary"})";
+  const std::string part = R"({"type":"text","offset":0,"length":1})",
+                    toolCall = R"({"type":"tool-call","toolCallId":"a"})";
+  const struct {
+    ReplayFilter filter;
+    const ModelRef& source;
+    std::string replay;
+    bool keepsCall, keepsText, keepsReasoning;
+    std::string left;
+  } cases[] = {
+      {openaiChat::filterReplay, own, chat, true, false, true, chat},
+      {openaiChat::filterReplay, own, chat, false, true, true, ""},
+      {openaiChat::filterReplay, own, chat, true, true, false, ""},
+      {anthropicMessages::filterReplay, own, thinking, false, false, true, thinking},
+      {anthropicMessages::filterReplay, own, thinking, true, true, false, ""},
+      {openaiResponses::filterReplay, own, "[" + reasoning + "," + text + "]", true, false, true,
+       "[" + reasoning + "]"},
+      {openaiResponses::filterReplay, own, "[" + reasoning + "," + text + "]", true, true, false,
+       "[" + text + "]"},
+      {gateway::filterReplay, gateways, "[" + part + "," + reasoning + "," + toolCall + "]", false, true,
+       true, "[" + part + "," + reasoning + "]"},
+      {gateway::filterReplay, gateways, "[" + part + "," + reasoning + "," + toolCall + "]", true, false,
+       false, "[" + toolCall + "]"},
+  };
+  for (const auto& c : cases) {
+    std::vector<ToolCall> calls;
+    if (c.keepsCall) calls.push_back({.id = "a", .name = "read", .arguments = "{}"});
+    const auto left = c.filter({c.source, c.replay}, calls, c.keepsText, c.keepsReasoning);
+    ASSERT_TRUE(left) << errorName(left.error());
+    EXPECT_EQ(left->value_or(""), c.left) << c.replay;
   }
 }
 

@@ -21,6 +21,25 @@ std::size_t processesOf(const TestFolder& folder) {
   return std::stoul(process::run(options)->output);
 }
 
+// Sets variables of this process for one test.
+class Variables {
+ public:
+  Variables(std::initializer_list<std::pair<const char*, std::string>> values) {
+    for (const auto& [name, value] : values) {
+      const char* old = getenv(name);
+      before_[name] = old ? std::optional<std::string>(old) : std::nullopt;
+      setenv(name, value.c_str(), 1);
+    }
+  }
+  ~Variables() {
+    for (const auto& [name, value] : before_)
+      value ? setenv(name.c_str(), value->c_str(), 1) : unsetenv(name.c_str());
+  }
+
+ private:
+  std::map<std::string, std::optional<std::string>> before_;
+};
+
 class ShellTool : public testing::Test {
  protected:
   ShellTool() {
@@ -136,6 +155,13 @@ TEST_F(ShellTool, NothingACommandStartedOutlivesItsStop) {
   const std::pair<std::string, std::function<ToolOutput()>> ends[] = {
       {"stop", [&] { return stop(begin(), false); }},
       {"force", [&] { return stop(begin(), true); }},
+      {"deaf and silent",
+       [&] {
+         return stop(
+             text(run("(trap '' TERM; exec sleep 600) >/dev/null 2>&1 & wait", {{"yield_time_ms", 300}}),
+                  "session_id"),
+             false);
+       }},
       {"time-out",
        [&] {
          return run(family, {{"timeout_ms", 500}});
@@ -270,6 +296,10 @@ TEST_F(ShellTool, AnswersTellWhatTheyThemselvesLeaveOut) {
   EXPECT_TRUE(lost.text.contains(R"("error":"StopSettlementTimedOut")")) << lost.text;
   EXPECT_TRUE(deaf.result().running());
   EXPECT_TRUE(parsed(interact(id)).find("output_truncated"));  // of all of it, at its end
+
+  const Variables hook{{"TARV_TEST_COMMAND_OUTPUT_INCOMPLETE_AFTER_EXIT", "1"}};
+  const ToolOutput incomplete = run("echo a");
+  EXPECT_TRUE(incomplete.failed && parsed(incomplete).find("output_incomplete")) << incomplete.text;
 }
 
 TEST(Launch, ShellThatIsNotInstalledMakesRoomForBash) {
@@ -298,31 +328,12 @@ TEST_F(ShellTool, FolderAndSurroundingsAreChecked) {
   EXPECT_EQ(text(run("echo $AI_AGENT $TARV_SESSION_ID $TARV_AGENT"), "output_delta"), "tarv s1\n");
 }
 
-// Sets variables of this process for one test.
-class Variables {
- public:
-  explicit Variables(const std::map<std::string, std::string>& values) {
-    for (const auto& [name, value] : values) {
-      const char* old = getenv(name.c_str());
-      before_[name] = old ? std::optional<std::string>(old) : std::nullopt;
-      setenv(name.c_str(), value.c_str(), 1);
-    }
-  }
-  ~Variables() {
-    for (const auto& [name, value] : before_)
-      value ? setenv(name.c_str(), value->c_str(), 1) : unsetenv(name.c_str());
-  }
-
- private:
-  std::map<std::string, std::optional<std::string>> before_;
-};
-
 TEST_F(ShellTool, ACommandThatNobodyAgreedToStartsNothingOfTheUsers) {
   folder.write(".bash_profile", "echo started; cd /");
-  const Variables variables({{"HOME", folder.path()},
-                             {"GIT_CONFIG_COUNT", "1"},
-                             {"GIT_CONFIG_KEY_0", "diff.submodule"},
-                             {"GIT_CONFIG_VALUE_0", "log"}});
+  const Variables variables{{"HOME", folder.path()},
+                            {"GIT_CONFIG_COUNT", "1"},
+                            {"GIT_CONFIG_KEY_0", "diff.submodule"},
+                            {"GIT_CONFIG_VALUE_0", "log"}};
   const std::string command = "pwd; git config diff.submodule";
   const std::string here = folder.path() + "\n";
   EXPECT_EQ(text(run(command, {{"profile", "user"}}), "output_delta"), "started\n" + here + "log\n");
@@ -331,7 +342,7 @@ TEST_F(ShellTool, ACommandThatNobodyAgreedToStartsNothingOfTheUsers) {
 }
 
 TEST_F(ShellTool, CommandsKnowTheirSessionButNotItsSecrets) {
-  const Variables variables({{"TARV_SESSION_ID", "outer"}, {"TARV_MCP_CALL_TOKEN", "secret"}});
+  const Variables variables{{"TARV_SESSION_ID", "outer"}, {"TARV_MCP_CALL_TOKEN", "secret"}};
   context.sessionId = "inner";
   EXPECT_EQ(text(run("echo $TARV_SESSION_ID $TARV_PARENT_SESSION_ID $TARV_MCP_CALL_TOKEN"), "output_delta"),
             "inner outer\n");

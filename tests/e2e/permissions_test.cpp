@@ -59,6 +59,18 @@ TEST_F(Permissions, RulesOfTheSettingsDecideFirst) {
   EXPECT_FALSE(kept());
 }
 
+TEST_F(Permissions, SearchesShowNothingOfWhatMayNotBeRead) {
+  tarv.set("permission", *json::parse(R"({"read":{"secret.txt":"deny"}})"));
+  tarv.workspace.write("secret.txt", "tulip");
+  tarv.workspace.write("open.txt", "tulip");
+  ScriptedModel model({call("grep_files", R"({"pattern":"tulip"})"), say("Done.")});
+  tarv.useModel(model);
+  tarv.run({"ask", "--auto", "go"});
+  const std::string found = model.request(1).toolResult();
+  EXPECT_THAT(found, HasSubstr("open.txt"));
+  EXPECT_THAT(found, testing::Not(HasSubstr("secret.txt")));
+}
+
 TEST_F(Permissions, AResumedSessionKeepsWhatWasAllowedForIt) {
   const auto removing = [](std::string_view options) {
     return call("shell", fmt::format(R"({{"action":"run","command":"rm {}kept.txt"}})", options));

@@ -21,6 +21,14 @@ TEST(Shell, NothingIsLeftRunningWhenTarvIsKilled) {
   EXPECT_TRUE(within(10'000, [&] { return processesOf(tarv.workspace) == 0; }));
 }
 
+TEST(Shell, TheCommandLineLimitsTheTimeOfCommands) {
+  ScriptedModel model({call("shell", R"({"action":"run","command":"sleep 600"})"), say("done")});
+  Tarv tarv;
+  tarv.useModel(model);
+  tarv.run({"ask", "--full-access", "--timeout", "1", "go"});
+  EXPECT_TRUE(model.request(1).toolResult().contains("timed out after 1000 ms"));
+}
+
 TEST(Shell, StartupFilesDontMoveACommandToAnotherFolder) {
   ScriptedModel model({call("shell", R"({"action":"run","command":"pwd"})"), say("done")});
   Tarv tarv;
