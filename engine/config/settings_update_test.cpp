@@ -222,6 +222,30 @@ TEST_F(UpdateSettings, PermissionRules) {
   EXPECT_EQ(home.readSettings(), "{}\n");
 }
 
+TEST_F(UpdateSettings, ANewRuleTakesNothingFromTheOthers) {
+  using Operation = PermissionPatch::Operation;
+  home.writeSettings(
+      R"({"permission":{"*":"ask","bash":"deny","web_fetch":"ask","url":"ask","edit":"deny"}})");
+  ASSERT_TRUE(apply(PermissionPatch{
+      .operation = Operation::set, .permission = "bash", .pattern = "git *", .action = RuleAction::allow}));
+  const auto removed =
+      apply(PermissionPatch{.operation = Operation::removeClass, .ruleClass = PermissionPatch::Class::tools});
+  EXPECT_EQ(removed->removedRules, 1u);
+  EXPECT_EQ(home.readSettings(),
+            R"({"permission":{"*":"ask","bash":{"*":"deny","git *":"allow"},"web_fetch":"ask","url":"ask"}})"
+            "\n");
+  home.writeSettings(R"({"permission":"deny"})");  // for everything
+  EXPECT_EQ(apply(PermissionPatch{.operation = Operation::set, .permission = "bash", .pattern = "*"}).error(),
+            Error::InvalidSettingsFormat);
+}
+
+TEST_F(UpdateSettings, AKeysNewNameWinsOverItsOldOne) {
+  home.writeSettings(R"({"statusLine":{"context":true,"session":true},"status_line":{"context":false}})");
+  ASSERT_TRUE(set("theme", "dark"));
+  EXPECT_EQ(home.readSettings(), R"({"status_line":{"context":false,"session":true},"theme":"dark"})"
+                                 "\n");
+}
+
 TEST_F(UpdateSettings, WorkspaceFoldersAndMcpServers) {
   using Folder = WorkspaceDirectoryPatch::Operation;
   using Server = ProjectMcpPatch::Operation;

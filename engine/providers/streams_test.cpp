@@ -186,6 +186,14 @@ TEST(ChatStream, BecomesAReply) {
           {"skipped index",
            start + R"({"tool_calls":[{"index":1,"function":{"name":"x"}}]},"finish_reason":"tool_calls"}]})",
            " = InvalidToolName"},
+          {"an index out of all bounds",
+           start + R"({"tool_calls":[{"index":1000000000,"function":{"name":"x"}}]}}]})", " = TooManyTools"},
+          {"one call under two ids",
+           start +
+               R"({"tool_calls":[{"index":0,"id":"a","function":{"name":"x"}}]}}]})"
+               "\n" +
+               start + R"({"tool_calls":[{"index":0,"id":"b","function":{"arguments":"{}"}}]}}]})",
+           " = ConflictingIdentity"},
           {"refusal", start + R"({"refusal":"I won't"},"finish_reason":"stop"}]})", " = Refused"},
           {"filtered", start + R"({"content":""},"finish_reason":"content_filter"}]})", " = ContentFiltered"},
           {"usage must not shrink",
@@ -235,6 +243,12 @@ TEST(MessagesStream, BecomesAReply) {
       anthropicMessages::decodeStream,
       {
           {"text", start + text + end("end_turn") + "\nnever read", " T:Hé = \"Hé\" stop" + usage},
+          {"a call that comes whole",
+           start +
+               R"({"type":"content_block_start","index":0,"content_block":{"type":"tool_use","id":"t","name":"read","input":{"p":1}}})"
+               "\n" +
+               end("tool_use"),
+           " call t read = \"\" t:read{\"p\":1} tool_calls" + usage},
           {"thinking, then a call",
            start +
                R"({"type":"content_block_start","index":0,"content_block":{"type":"thinking","thinking":"","signature":""}})"

@@ -59,6 +59,20 @@ TEST_F(Permissions, RulesOfTheSettingsDecideFirst) {
   EXPECT_FALSE(kept());
 }
 
+TEST_F(Permissions, AnAddedFolderIsLikeTheWorkspace) {
+  const TestFolder other;
+  for (const bool added : {false, true}) {
+    ScriptedModel model(
+        {call("write_file", fmt::format(R"({{"path":"{}","content":"new"}})", other.path("a.txt"))),
+         say("Done.")});
+    tarv.useModel(model);
+    std::vector<std::string> arguments{"ask", "--auto", "go"};
+    if (added) arguments.insert(arguments.begin(), {"--add-dir", other.path()});
+    tarv.run(arguments);
+    EXPECT_EQ(other.read("a.txt"), added ? "new" : "(none)");
+  }
+}
+
 TEST_F(Permissions, SearchesShowNothingOfWhatMayNotBeRead) {
   tarv.set("permission", *json::parse(R"({"read":{"secret.txt":"deny"}})"));
   tarv.workspace.write("secret.txt", "tulip");
