@@ -44,6 +44,8 @@ TEST_F(Permissions, WhatOnlyReadsRunsWhatWritesDoesNot) {
   EXPECT_THAT(held.errors, HasSubstr("can't ask you: Running rm kept.txt. Approve it"));
   EXPECT_THAT(told, HasSubstr(R"("type":"tool_review_held")"));
   EXPECT_TRUE(kept());
+  const std::string logged = ask("--auto", "touch --password hunter2-is-long").errors;
+  EXPECT_THAT(logged, HasSubstr("Running touch --password [redacted]"));
   EXPECT_EQ(ask("--full-access", "rm kept.txt").status, 0);
   EXPECT_FALSE(kept());
 }
