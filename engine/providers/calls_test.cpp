@@ -222,6 +222,19 @@ TEST(Calls, TheGatewaysAddressIsCheckedBeforeItGetsAKey) {
   EXPECT_TRUE(refused.requests().empty());
 }
 
+TEST(ModelList, IsFetchedOnlyWhereTheUserWantsIt) {
+  setenv("LOCAL_KEY", "k", 1);
+  for (const bool fetch : {false, true}) {
+    ScriptedModel server({});
+    server.serve("/models", R"({"data":[{"id":"m"},{"id":"m"},{"id":"a\nb"},{"id":5}]})");
+    ConfiguredProvider provider = connection(server, Protocol::openaiResponses);
+    provider.fetchModels = fetch;
+    const auto list = configuredBackend(provider, nullptr)->listModels({});
+    EXPECT_EQ(list->size(), fetch ? 1u : 0u);
+    EXPECT_EQ(server.otherRequests().size(), fetch ? 1u : 0u);
+  }
+}
+
 TEST(Calls, GatewayTriesAgainWithinItsLimit) {
   ScriptedModel model({test::failure(503, "busy").header("Retry-After", "0"), test::say("Here.")});
   const auto backend = std::move(allBackends(model).back());

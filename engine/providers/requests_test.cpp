@@ -318,6 +318,25 @@ TEST(Requests, TheGatewayIsSparedABrokenHistory) {
   }
 }
 
+TEST(ConfiguredModel, HeadersAreSentOnceAndOnlyWhole) {
+  ConfiguredProvider provider;
+  provider.headers = {{"X-Team", "TEST_TEAM"}};
+  const auto sent = [&](const char* team) {
+    setenv("TEST_TEAM", team, 1);
+    const std::vector<net::Header> ofTheHelper{{"x-team", std::string_view("b")},
+                                               {"X-More", std::string_view("c")}};
+    const auto headers = buildRequestHeaders(provider, ofTheHelper);
+    if (!headers) return std::string(errorName(headers.error()));
+    std::string text;
+    for (const net::Header& header : *headers)
+      text += header.name + ":" + std::string(header.value.view()) + " ";
+    return text;
+  };
+  EXPECT_EQ(sent("a"), "X-Team:a X-More:c ");
+  EXPECT_EQ(sent(""), "MissingConfiguredProviderHeader");
+  EXPECT_EQ(sent("a\r\nX-Admin: 1"), "InvalidConfiguredProviderHeader");
+}
+
 TEST(ConfiguredModel, JoinsItsDescriptionWithTheDefaults) {
   ConfiguredProvider provider;
   provider.modelDefaults =

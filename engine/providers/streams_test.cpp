@@ -47,6 +47,7 @@ std::string describe(const ModelCallOutcome& outcome) {
   for (const ToolCall& call : reply.calls) {
     out += " " + call.id + ":" + call.name + call.arguments;
     if (call.provisionalId) out += "(" + *call.provisionalId + ")";
+    if (!call.usable()) out += " unusable";
   }
   out += " " + std::string(reply.finish ? finishReasonName(*reply.finish) : "unfinished");
   const auto& usage = reply.usage;
@@ -441,12 +442,23 @@ TEST(GatewayStream, BecomesAReply) {
           {"arguments that are none",
            part("tool-call", R"(,"toolCallId":"c","toolName":"read","input":"{\"p\":")") +
                finish("tool-calls"),
-           R"( call c read = "" c:read{"p": tool_calls)" + usage},
+           R"( call c read = "" c:read{"p": unusable tool_calls)" + usage},
+          {"arguments that stop halfway",
+           part("tool-input-start", R"(,"id":"c","toolName":"read")") +
+               part("tool-input-delta", R"(,"id":"c","delta":"{}")") +
+               part("tool-call", R"(,"toolCallId":"c","toolName":"read")") + finish("tool-calls"),
+           " call c read A:{} call c read = \"\" c:read{} tool_calls" + usage + " problem6"},
           {"a search that the provider ran",
            part("tool-call",
                 R"(,"toolCallId":"s","toolName":"exa_search","input":{},"providerExecuted":true)") +
                part("tool-result", R"(,"toolCallId":"s","result":[1])") + finish("stop"),
            " ran exa_search = \"\" s:exa_search{} stop" + usage},
+          {"two results for one search",
+           part("tool-call",
+                R"(,"toolCallId":"s","toolName":"exa_search","input":{},"providerExecuted":true)") +
+               part("tool-result", R"(,"toolCallId":"s","result":[1])") +
+               part("tool-result", R"(,"toolCallId":"s","result":[2])") + finish("stop"),
+           " ran exa_search = \"\" s:exa_search{} stop" + usage + " problem12"},
           {"a result for our own call",
            part("tool-call", R"(,"toolCallId":"c","toolName":"read","input":{})") +
                part("tool-result", R"(,"toolCallId":"c","result":1)") + finish("tool-calls"),
@@ -458,6 +470,10 @@ TEST(GatewayStream, BecomesAReply) {
           {"the worst error counts",
            part("error", R"(,"code":"overloaded")") +
                part("error", R"(,"code":"invalid_prompt","message":"no")") + finish("error"),
+           " = \"\" provider_error" + usage + " failed:invalid_prompt: no kind1"},
+          {"even when it came first",
+           part("error", R"(,"code":"invalid_prompt","message":"no")") +
+               part("error", R"(,"code":"overloaded")") + finish("error"),
            " = \"\" provider_error" + usage + " failed:invalid_prompt: no kind1"},
           {"gateway timeout", text("a", "x") + finish("stop", "gateway_stream_timeout"),
            " T:x = \"x\" stop" + usage + " kind0"},

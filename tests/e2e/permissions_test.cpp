@@ -62,17 +62,24 @@ TEST_F(Permissions, RulesOfTheSettingsDecideFirst) {
 }
 
 TEST_F(Permissions, AnAddedFolderIsLikeTheWorkspace) {
-  const TestFolder other;
-  for (const bool added : {false, true}) {
+  const TestFolder named, saved;
+  const auto writes = [&](const TestFolder& folder, std::vector<std::string> flags) {
+    folder.write("a.txt", "old");
     ScriptedModel model(
-        {call("write_file", fmt::format(R"({{"path":"{}","content":"new"}})", other.path("a.txt"))),
+        {call("read_file", fmt::format(R"({{"path":"{}"}})", folder.path("a.txt"))),
+         call("write_file", fmt::format(R"({{"path":"{}","content":"new"}})", folder.path("a.txt"))),
          say("Done.")});
     tarv.useModel(model);
-    std::vector<std::string> arguments{"ask", "--auto", "go"};
-    if (added) arguments.insert(arguments.begin(), {"--add-dir", other.path()});
-    tarv.run(arguments);
-    EXPECT_EQ(other.read("a.txt"), added ? "new" : "(none)");
-  }
+    flags.insert(flags.end(), {"ask", "--auto", "go"});
+    tarv.run(flags);
+    return folder.read("a.txt") == "new";
+  };
+  EXPECT_FALSE(writes(named, {}));
+  EXPECT_TRUE(writes(named, {"--add-dir", named.path()}));
+  tarv.set("workspaces", json::Object{{tarv.workspace.path(),
+                                       json::Object{{"additional_directories", json::Array{saved.path()}}}}});
+  EXPECT_TRUE(writes(saved, {}));
+  EXPECT_FALSE(writes(saved, {"--no-additional-dirs"}));
 }
 
 TEST_F(Permissions, SearchesShowNothingOfWhatMayNotBeRead) {

@@ -59,6 +59,23 @@ TEST(AskResume, ASessionKeepsTheModelThatWasChosenForIt) {
   EXPECT_EQ(model.requests().back().header("ai-language-model-id"), "scripted");
 }
 
+TEST(AskResume, ASessionWorksWhereItBegan) {
+  ScriptedModel model({say("Hello."), call("read_file", R"({"path":"a.txt"})"), say("Well.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  tarv.workspace.write("a.txt", "the right one");
+  const std::string id = text(parsed(tarv.run({"ask", "--json", "hi"}).output), "session_id");
+  const TestFolder elsewhere;
+  elsewhere.write("a.txt", "another");
+  process::RunOptions there;
+  there.arguments = {Tarv::program(), "ask", "--resume", id, "read it"};
+  there.folder = elsewhere.path();
+  there.environment = tarv.environment;
+  const auto run = process::run(there);
+  ASSERT_TRUE(run && run->succeeded());
+  EXPECT_THAT(model.request(2).toolResult(), HasSubstr("the right one"));
+}
+
 TEST(AskResume, SaysWhyASessionCanNotGoOn) {
   ScriptedModel model({silence()});
   Tarv tarv;
