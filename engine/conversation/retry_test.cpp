@@ -63,6 +63,24 @@ TEST_F(Retry, waitsNoHourForAServer) {
   EXPECT_EQ(on(busy).outcome, RetryOutcome::failed) << "it would be refused again until then";
 }
 
+TEST_F(Retry, keepsToTheWaitsOfItsProvider) {
+  const RetryFailure busy{.failure = FailureClass::server, .schedule = {2000, 4000}};
+  on(RetryStart{});
+  for (const std::uint64_t delay : busy.schedule) {
+    on(busy);
+    EXPECT_EQ(state_.nextAt - now_, delay);
+    EXPECT_TRUE(after(delay, RetrySignal::tick).callNow);
+  }
+  EXPECT_EQ(on(busy).outcome, RetryOutcome::failed);
+}
+
+TEST_F(Retry, nobodyCanWishADailyLimitAway) {
+  on(RetryStart{});
+  on(RetryFailure{.failure = FailureClass::dailyLimit, .delay = 3'600'000});
+  EXPECT_FALSE(on(RetrySignal::userContinue).callNow);
+  EXPECT_EQ(state_.phase, Phase::needsUser);
+}
+
 TEST_F(Retry, dropsFastModeWhenTheServerKeepsFailing) {
   on(RetryStart{.fast = true});
   for (int i = 0; i < 3; ++i) {

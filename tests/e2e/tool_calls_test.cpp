@@ -47,6 +47,23 @@ TEST(ToolCalls, TwentyOfOneAnswerComeBackInTheirOrder) {
   EXPECT_EQ(tarv.workspace.read("last.txt"), "done");
 }
 
+TEST(ToolCalls, AProjectsRulesAreSentUnlessTheUserForbidsIt) {
+  const std::pair<const char*, json::Value> settings[] = {
+      {"context", true},
+      {"context", false},
+      {"permission", json::Object{{"read", json::Object{{"AGENTS.md", "deny"}}}}}};
+  for (const auto& [key, value] : settings) {
+    ScriptedModel model({say("Done.")});
+    Tarv tarv;
+    tarv.useModel(model);
+    tarv.set(key, value);
+    tarv.workspace.write("AGENTS.md", "Speak softly.");
+    tarv.run({"ask", "hi"});
+    EXPECT_EQ(model.request(0).body.contains("Speak softly."), value.boolean() == true)
+        << json::toText(value);
+  }
+}
+
 // A long result comes with a name, under which the model finds the line that it did not see.
 TEST(ToolCalls, LongResultsCanBeReadAgain) {
   std::string text;
