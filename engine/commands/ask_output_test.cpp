@@ -48,7 +48,8 @@ TEST(AskOutput, NothingSteersTheTerminal) {
   screen.output.answer({.kind = Kind::source, .text = "\xa4"});
   screen.output.toolText("10%\r20%\r\n\xe2\x82");
   screen.output.toolText("\xac\n");
-  EXPECT_EQ(screen.text, "\\x1b]0;x\\x07ä\n10%\n20%\n€\n");
+  screen.output.line("Reading \x1b[2J");
+  EXPECT_EQ(screen.text, "\\x1b]0;x\\x07ä\n10%\n20%\n€\nReading \\x1b[2J\n");
 
   Screen json(AskFormat::json);
   json.output.event(

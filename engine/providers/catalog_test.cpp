@@ -65,6 +65,10 @@ TEST(ModelCatalog, LoadsOnceForAnAccount) {
   ASSERT_TRUE(catalog.ensureFresh(lister, request));
   EXPECT_EQ(ids(catalog), "b");
 
+  lister->age = 1h;
+  ASSERT_TRUE(catalog.ensureFresh(lister, request));
+  EXPECT_EQ(ids(catalog), "b");
+
   lister->age = 0ms;
   lister->failing = true;
   ASSERT_TRUE(catalog.ensureFresh(lister, request));
@@ -90,6 +94,10 @@ TEST(ModelCatalog, TakesALateListLater) {
   CancelSource source;
   source.cancel();
   EXPECT_EQ(catalog.ensureFresh(lister, {.control = {.cancel = source.token()}}).error(), Error::Cancelled);
+  lister->delay = 0ms;
+  ASSERT_TRUE(catalog.ensureFresh(lister, {.credential = Credential{.kind = CredentialKind::storedKey}}));
+  EXPECT_EQ(ids(catalog), "c") << "another account does not wait for the first one's list";
+  lister->delay = 1h;
   catalog.refresh(lister, {});  // its destructor does not wait for this one
 }
 

@@ -354,6 +354,15 @@ TEST(ResponsesStream, BecomesAReply) {
            " R! R:Hm T:Ok = \"Ok\" stop" + usage +
                " replay:[{\"type\":\"reasoning\",\"id\":\"rs\",\"encrypted_content\":\"x\"},"
                "{\"type\":\"message\",\"offset\":0,\"length\":2,\"phase\":\"final_answer\"}]"},
+          {"reasoning that nobody could read again",
+           R"({"type":"response.output_item.done","output_index":0,"item":{"type":"reasoning","id":"rs"}})"
+           "\n" +
+               delta(1, "Ok") + end,
+           " T:Ok = \"Ok\" stop" + usage},
+          {"a call under another name",
+           call +
+               R"({"type":"response.output_item.done","output_index":0,"item":{"type":"function_call","id":"fc","name":"write"}})",
+           " call c read = ResponsesToolCallConflict"},
           {"a call",
            call +
                R"({"type":"response.function_call_arguments.delta","output_index":0,"item_id":"fc","delta":"{\"p\""})"

@@ -213,6 +213,7 @@ TEST(Ask, AReaderThatHasGoneEndsTheRun) {
   process::Child run = tarv.start({"ask", "--ask", "hi"});
   run.output().close();
   EXPECT_EQ(run.wait().code(), 141);
+  EXPECT_EQ(model.requests().size(), 1u) << "nobody pays for what nobody reads";
 }
 
 TEST(Ask, ProvidersThatFailAreToldOfAndTriedAgain) {

@@ -59,6 +59,18 @@ TEST(AskResume, ASessionKeepsTheModelThatWasChosenForIt) {
   EXPECT_EQ(model.requests().back().header("ai-language-model-id"), "scripted");
 }
 
+TEST(AskResume, ASessionKeepsItsEffort) {
+  ScriptedModel model({say("One."), say("Two.")});
+  Tarv tarv;
+  const json::Object high{{"reasoning", json::Object{{"effort", "high"}}}};
+  tarv.useModel(model, Wire::responses,
+                {{"model_defaults", json::Object{{"reasoning_efforts", json::Object{{"high", high}}}}}});
+  tarv.run({"ask", "--effort", "high", "first"});
+  tarv.run({"ask", "--resume=last", "second"});
+  for (const int run : {0, 1})
+    EXPECT_THAT(model.request(run).body, HasSubstr(R"("reasoning":{"effort":"high"})"));
+}
+
 TEST(AskResume, ASessionWorksWhereItBegan) {
   ScriptedModel model({say("Hello."), call("read_file", R"({"path":"a.txt"})"), say("Well.")});
   Tarv tarv;
