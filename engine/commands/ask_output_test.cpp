@@ -42,6 +42,17 @@ TEST(AskOutput, LinesStayWholeAndAnswersStandApart) {
   EXPECT_EQ(result.output, "One\n\nTwo\n");
 }
 
+TEST(AskOutput, AnAnswerThatWasBegunAnewCountsOnce) {
+  Screen screen(AskFormat::json);
+  screen.say("One.");
+  screen.say("Tw");
+  screen.output.answer({.kind = Kind::restarted, .text = "again"});
+  screen.say("Two.");
+  AskResult result;
+  screen.output.fill(result);
+  EXPECT_EQ(result.output, "One.\n\nTwo.");
+}
+
 TEST(AskOutput, NothingSteersTheTerminal) {
   Screen screen;
   screen.say("\x1b]0;x\x07\xc3");

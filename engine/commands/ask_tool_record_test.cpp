@@ -21,6 +21,19 @@ TEST(AskToolRecord, ShowsNoSecretOfACall) {
               shown);
 }
 
+// Scripts keep these lines in their logs.
+TEST(AskToolRecord, NoPlaceOfARecordShowsASecret) {
+  const std::string command = "deploy --password hunter2-is-long";
+  const std::string arguments = R"({"action":"run","command":")" + command + "\"}";
+  const ToolCall call{.id = "1", .name = "shell", .arguments = arguments};
+  const AskToolCall record =
+      recordCall(call, {.text = command, .commandRecord = arguments}, ToolOutcome::failed);
+  for (const std::string& text :
+       {record.result->text, *record.arguments, record.commandRecord, writeToolStart(call, "", 0),
+        writeToolEnd(call, ToolOutcome::failed, command, 0, 0)})
+    EXPECT_TRUE(text.contains("--password [redacted]") && !text.contains("hunter2")) << text;
+}
+
 TEST(AskToolRecord, CutsLongArguments) {
   const std::string arguments = R"({"text":")" + std::string(5000, 'a') + "\"}";
   EXPECT_EQ(argumentsPreview({.name = "x", .arguments = arguments}),
