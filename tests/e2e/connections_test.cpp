@@ -41,14 +41,19 @@ TEST(Connections, SayWhyTheirHelperFailed) {
 
 // What listens there is not the maker's gateway.
 TEST(Connections, ATestAddressGetsNoRealKey) {
-  ScriptedModel model({say("Thank you.")});
-  Tarv tarv;
-  tarv.environment["AI_GATEWAY_API_KEY"] = "real-key";
-  tarv.environment["QUORVEL_OIDC_TOKEN"] = "real-token";
-  tarv.set("gateway_endpoint", json::Object{{"base_url", model.url()}, {"key_file", "test.key"}});
-  const Ended ended = tarv.run({"ask", "hi"});
-  EXPECT_EQ(ended.status, 1);
-  EXPECT_TRUE(ended.errors.contains("Gateway endpoint is not supported in this build.")) << ended.errors;
+  ScriptedModel model({});
+  const std::pair<std::string, std::string_view> addresses[] = {
+      {model.url(), "Gateway endpoint is not supported in this build."},
+      {"http://example.com:80", "gateway_endpoint.base_url must be http://127.0.0.1:<port>"}};
+  for (const auto& [address, answer] : addresses) {
+    Tarv tarv;
+    tarv.useModel(model, Wire::gateway);
+    tarv.environment["QUORVEL_OIDC_TOKEN"] = "real-token";
+    tarv.set("gateway_endpoint", json::Object{{"base_url", address}, {"key_file", "test.key"}});
+    const Ended ended = tarv.run({"ask", "hi"});
+    EXPECT_EQ(ended.status, 1);
+    EXPECT_TRUE(ended.errors.contains(answer)) << ended.errors;
+  }
   EXPECT_TRUE(model.requests().empty());
   for (const ModelRequest& request : model.otherRequests()) EXPECT_EQ(request.header("authorization"), "");
 }

@@ -71,6 +71,29 @@ TEST(AskResume, ASessionKeepsItsEffort) {
     EXPECT_THAT(model.request(run).body, HasSubstr(R"("reasoning":{"effort":"high"})"));
 }
 
+TEST(AskResume, ASessionKeepsItsImages) {
+  ScriptedModel model({say("A dot."), say("Black.")});
+  Tarv tarv;
+  tarv.useModel(model, Wire::responses, {{"model_defaults", json::Object{{"supports_vision", true}}}});
+  tarv.workspace.write("dot.gif", std::string("GIF89a\1\0\1\0\0\0\0;", 14));
+  tarv.run({"ask", "--image", "dot.gif", "what is it?"});
+  tarv.workspace.write("dot.gif", "no longer the image");
+  tarv.run({"ask", "--resume=last", "which colour?"});
+  EXPECT_THAT(model.request(1).body, HasSubstr("data:image/gif;base64,R0lGODlh"));
+}
+
+// What tarv says on standard error, started in this folder.
+std::string saidIn(const TestFolder& folder, const Tarv& tarv, std::vector<std::string> arguments) {
+  process::RunOptions there;
+  there.arguments = std::move(arguments);
+  there.arguments.insert(there.arguments.begin(), {Tarv::program(), "ask"});
+  there.folder = folder.path();
+  there.environment = tarv.environment;
+  const auto run = process::run(there);
+  EXPECT_TRUE(run && run->succeeded());
+  return run ? run->errorOutput : "";
+}
+
 TEST(AskResume, ASessionWorksWhereItBegan) {
   ScriptedModel model({say("Hello."), call("read_file", R"({"path":"a.txt"})"), say("Well.")});
   Tarv tarv;
@@ -79,13 +102,21 @@ TEST(AskResume, ASessionWorksWhereItBegan) {
   const std::string id = text(parsed(tarv.run({"ask", "--json", "hi"}).output), "session_id");
   const TestFolder elsewhere;
   elsewhere.write("a.txt", "another");
-  process::RunOptions there;
-  there.arguments = {Tarv::program(), "ask", "--resume", id, "read it"};
-  there.folder = elsewhere.path();
-  there.environment = tarv.environment;
-  const auto run = process::run(there);
-  ASSERT_TRUE(run && run->succeeded());
+  saidIn(elsewhere, tarv, {"--resume", id, "read it"});
   EXPECT_THAT(model.request(2).toolResult(), HasSubstr("the right one"));
+}
+
+TEST(AskResume, ASessionWhoseFolderIsGoneMoves) {
+  ScriptedModel model({});
+  model.otherwise(say("Well."));
+  const TestFolder next, elsewhere;
+  Tarv tarv;
+  tarv.useModel(model);
+  const std::string id = text(parsed(tarv.run({"ask", "--json", "hi"}).output), "session_id");
+  shell({"rm -r \"$0\"", tarv.workspace.path()});
+  EXPECT_THAT(saidIn(next, tarv, {"--resume", id, "hi"}),
+              HasSubstr("no longer exists · this session now works in " + next.path()));
+  EXPECT_THAT(saidIn(elsewhere, tarv, {"--resume", id, "hi"}), HasSubstr("working in " + next.path()));
 }
 
 TEST(AskResume, SaysWhyASessionCanNotGoOn) {
