@@ -221,7 +221,6 @@ class Loader {
     if (refused.kind == Kind::malformedSettings) {
       refused.message = settings::describeMistake(object, sourceOf(layer), parsed.error());
     }
-    if (layer == Layer::project) return;
     if (parsed.error() == Error::InvalidModelValue) out_.homeSettingsUsable = false;
     auto kept = settings::keepWhatCounts(object, sourceOf(layer));
     if (kept.connectionsError != Error::None) out_.connectionsError = kept.connectionsError;
