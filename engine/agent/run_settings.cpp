@@ -27,7 +27,7 @@ std::optional<T> valid(Result<std::optional<T>> reading) {
 
 void applyOptions(LoadedSettings& out, const Settings& settings, const RunRequest& request,
                   std::optional<bool> ultrafastOverride) {
-  static_cast<Preferences&>(out) = settings;
+  static_cast<PlainSettings&>(out) = settings;
   choose(out.permissionMode, request.permissionMode, valid(settings::envPermissionMode()),
          settings.permissionMode);
   out.maxAgentSteps = request.maxAgentSteps;

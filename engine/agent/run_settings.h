@@ -24,7 +24,7 @@ struct RunRequest : AgentRunFlags {
   bool needsCredential = true;  // else none is looked for; without both, no mistake in the provider counts
 };
 
-struct LoadedSettings : Preferences {
+struct LoadedSettings : PlainSettings {
   std::string workspace;  // absolute, without links
   std::optional<std::string> userHome;
 

@@ -36,7 +36,7 @@ struct Switch {
 };
 
 // The settings that no flag changes: a run holds them as they are.
-struct Preferences {
+struct PlainSettings {
   std::optional<std::string> reviewModel;
   std::optional<std::string> theme;
   std::optional<std::string> sandboxTeam;
@@ -64,7 +64,7 @@ struct Preferences {
 };
 
 // Where the object says nothing, a member is empty and a switch has nothing chosen.
-struct Settings : Preferences {
+struct Settings : PlainSettings {
   std::optional<ConfiguredProviderSet> providers;
   std::optional<ProviderRef> provider;
   std::vector<ModelPreference> models;  // one for each provider
