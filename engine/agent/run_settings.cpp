@@ -1,6 +1,8 @@
 #include "engine/agent/run_settings.h"
 
+#include "engine/auth/credential_check.h"
 #include "engine/auth/status.h"
+#include "engine/base/clock.h"
 #include "engine/base/env.h"
 #include "engine/base/paths.h"
 #include "engine/config/env.h"
@@ -109,6 +111,8 @@ Result<LoadedSettings> settings::loadCommandSettings(const RunRequest& request) 
                                    .connection = out.connection ? &*out.connection : nullptr,
                                    .selected = loaded.settings.credentialSource};
     out.credential = TRY(auth::resolveCredential(wanted));
+    std::optional<Credential>& found = out.credential.credential;
+    if (found && !auth::isUsable(*found, wanted.provider.kind, clock::nowMs())) found.reset();
     out.missingCredential = auth::describeMissingCredential(wanted, out.credential);
   }
   return out;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "engine/auth/credential_check.h"
 #include "engine/base/clock.h"
 #include "engine/base/text.h"
 #include "engine/config/provider_errors.h"
@@ -13,53 +14,6 @@ namespace tarv::auth {
 namespace {
 
 using Source = CredentialResolution::Source;
-
-// The error whose sentence answers a failure; None when the user only has to sign in again.
-Error classify(Error error) {
-  switch (error) {
-    case Error::AccessDenied:
-    case Error::ExpiredToken:
-    case Error::InvalidClient:
-    case Error::InvalidGrant:
-    case Error::NoRefreshToken:
-    case Error::CredentialRefreshRejected:
-    case Error::CredentialRefreshUnavailable:
-      return Error::None;
-    case Error::GoogleSignInRequired:
-    case Error::GoogleSessionDamaged:
-    case Error::GoogleSessionTooLarge:
-    case Error::InvalidGoogleSession:
-    case Error::GoogleSessionTooManyAccounts:
-      return error;
-    case Error::DurablePathUnsafe:
-    case Error::PrivateStatePermissionsUnsupported:
-    case Error::StoredKeyInsecure:
-    case Error::StoredKeyUnreadable:
-    case Error::HomeNotSet:
-    case Error::CredentialStorageUnavailable:
-    case Error::InvalidChatGptAuthSession:
-    case Error::InvalidGrokAuthSession:
-    case Error::InsecureAuthFile:
-    case Error::InvalidAuthSession:
-    case Error::GoogleClientNotConfigured:
-    case Error::GoogleOAuthUnavailable:
-      return Error::CredentialStorageUnavailable;
-    case Error::CredentialRefreshPersistenceUncertain:
-    case Error::DurableReplacePreRenameFailed:
-    case Error::DurableReplacePostRenameFailed:
-    case Error::CredentialPersistenceFailed:
-      return Error::CredentialRefreshPersistenceUncertain;
-    case Error::CredentialAuthorityChanged:
-    case Error::SessionChanged:
-    case Error::ChatGptAccountChanged:
-    case Error::GrokAccountChanged:
-    case Error::GoogleAccountChanged:
-      return Error::CredentialAuthorityChanged;
-    default:
-      return errorName(error).starts_with("GatewayEndpoint") ? error
-                                                             : Error::CredentialTemporarilyUnavailable;
-  }
-}
 
 // The source that the sentence is about: the user's choice where the provider knows it, else the provider's
 // own.
@@ -201,9 +155,10 @@ std::optional<std::string> describeMissingCredential(const CredentialRequest& re
                  "unreadable. Set TARV_TRACE_LOG for the failing step, or set AI_GATEWAY_API_KEY.";
   }
   if (resolution.failure) {
-    Error error = classify(resolution.failure->error);
-    const bool google = resolution.failure->kind == CredentialKind::googleSubscription;
-    if (google && error == Error::None) error = Error::GoogleSignInRequired;
+    const CredentialKind kind = resolution.failure->kind;
+    Error error = failureForUser(kind, resolution.failure->error);
+    if (kind == CredentialKind::googleSubscription && error == Error::None)
+      error = Error::GoogleSignInRequired;
     if (auto text = providers::runFailureText(error)) return text;
   }
   return missingText(request, resolution);
