@@ -1,0 +1,16 @@
+#include "engine/acp/options/sessions.h"
+
+namespace tarv::acp {
+
+// LATER: all of them.
+RpcAnswer listSessions(AcpServer&, const json::Value&) {
+  return refuse(rpc::methodNotFound, "Method not found");
+}
+
+RpcAnswer renameSession(AcpServer&, const json::Value&) {
+  return refuse(rpc::methodNotFound, "Method not found");
+}
+
+void tellTitleAndUsage(PromptContext&) {}
+
+}  // namespace tarv::acp

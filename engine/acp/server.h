@@ -1,0 +1,35 @@
+// The protocol server: one client, one session at a time.
+#pragma once
+
+#include "engine/acp/client_requests.h"
+#include "engine/acp/session.h"
+#include "engine/acp/steering.h"
+
+namespace tarv {
+
+// What the client said of itself in `initialize`.
+struct ClientCapabilities {
+  bool notices = false;              // shows notices apart from the answer
+  bool configOptionUpdates = false;  // wants to be told when its pickers change
+  bool formElicitation = false;
+  bool urlElicitation = false;
+};
+
+// Its thread reads requests and answers all but prompts, which run on a thread of their own.
+struct AcpServer {
+  AcpServer(output::Sink& out, RunRequest options)
+      : output(out), requests(output), options(std::move(options)) {}
+
+  RpcOutput output;         // any thread
+  ClientRequests requests;  // any thread
+  SteeringQueue steering;   // any thread
+
+  const RunRequest options;  // of the command line; stands above the settings
+  ClientCapabilities client;
+  bool initialized = false;
+
+  // Changes only while no prompt runs.
+  std::unique_ptr<AcpSession> session;
+};
+
+}  // namespace tarv
