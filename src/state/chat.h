@@ -1,0 +1,17 @@
+// How the open conversation shows.
+#pragma once
+
+#include <set>
+
+#include "src/ui/element.h"
+
+namespace tarv::app {
+
+struct ChatState {
+  std::set<std::string> expanded;                  // opened blocks; a tool call's key is its id
+  std::map<std::string, std::size_t> shown_turns;  // by task, when more than the latest 12
+  ui::ScrollHandle scroll;
+  bool follow_end = true;
+};
+
+}  // namespace tarv::app

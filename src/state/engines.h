@@ -1,0 +1,18 @@
+// The engines that run beside the window.
+#pragma once
+
+#include "src/state/acp.h"
+
+namespace tarv::app {
+
+struct EngineLinks {
+  std::map<std::uint64_t, std::string> sessions;  // which task each living engine serves
+  // The folder whose next session is being made. Whoever makes it holds a copy: another pointer here means
+  // that it is no longer wanted.
+  std::shared_ptr<const std::string> preparing;
+  std::vector<ConfigOption> options;  // of the latest session, for when no task is open
+  bool provider_missing = false;      // no session without a key
+  std::uint64_t prompts_sent = 0;
+};
+
+}  // namespace tarv::app

@@ -1,0 +1,26 @@
+// The panel on the right.
+#pragma once
+
+#include "src/state/sidebar.h"
+
+namespace tarv::app {
+
+struct PanelTab {
+  enum class Kind : std::uint8_t { review, files, browser, ios, folios, tasks, memory, document };
+  Kind kind = Kind::review;
+  std::uint32_t document = 0;
+  bool operator==(const PanelTab&) const = default;
+};
+
+struct RightPanelState {
+  bool open = false;
+  std::optional<Slide> slide;
+  float width = 440;
+  bool resizing = false;
+  std::vector<PanelTab> tabs{PanelTab()};
+  PanelTab tab;
+  std::string preview_url;
+  ui::Entity<ui::TextInput> preview_address, file_search;
+};
+
+}  // namespace tarv::app

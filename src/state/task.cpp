@@ -1,0 +1,108 @@
+#include "src/state/task.h"
+
+#include "engine/base/text.h"
+
+namespace tarv::app {
+
+namespace {
+
+// Whether streamed text goes on with a message: unless both have ids that differ.
+bool continues(const std::optional<std::string>& message, const std::optional<std::string>& chunk) {
+  return !message || !chunk || *message == *chunk;
+}
+
+}  // namespace
+
+void TaskState::close_thoughts(double now) {
+  for (ChatItem& item : items) {
+    auto* thought = std::get_if<Thought>(&item);
+    if (!thought || thought->done) continue;
+    thought->done = true;
+    thought->seconds = static_cast<std::uint64_t>(std::max(0.0, now - thought->started) / 1000);
+  }
+}
+
+void TaskState::append_chunk(Role role, std::string_view text, const std::optional<std::string>& message_id,
+                             double now) {
+  ChatItem* last = items.empty() ? nullptr : &items.back();
+  if (role == Role::user) {
+    auto* message = last ? std::get_if<UserMessage>(last) : nullptr;
+    if (message && continues(message->message_id, message_id)) {
+      message->text += text;
+      return;
+    }
+    push_user_message(std::string(text), {}, now);
+    std::get<UserMessage>(items.back()).message_id = message_id;
+  } else if (role == Role::agent) {
+    auto* message = last ? std::get_if<AgentMessage>(last) : nullptr;
+    if (message && continues(message->message_id, message_id)) {
+      message->text += text;
+      if (!message->message_id) message->message_id = message_id;
+      return;
+    }
+    if (text::isBlank(text)) return;
+    close_thoughts(now);
+    items.emplace_back(AgentMessage{std::string(text), message_id});
+  } else {
+    auto* thought = last ? std::get_if<Thought>(last) : nullptr;
+    if (thought && !thought->done) {
+      thought->text += text;
+    } else if (!text::isBlank(text)) {
+      items.emplace_back(Thought{std::string(text), now});
+    }
+  }
+}
+
+void TaskState::push_user_message(std::string text, json::Array blocks, double now) {
+  close_thoughts(now);
+  items.emplace_back(UserMessage{std::move(text), {}, std::move(blocks)});
+}
+
+void TaskState::set_plan(std::vector<PlanEntry> entries, double now) {
+  plan = entries;
+  for (std::size_t i = items.size(); i-- > 0;) {
+    if (std::holds_alternative<UserMessage>(items[i])) break;
+    if (auto* card = std::get_if<PlanItem>(&items[i])) {
+      card->entries = std::move(entries);
+      return;
+    }
+  }
+  close_thoughts(now);
+  items.emplace_back(PlanItem{std::move(entries)});
+}
+
+void TaskState::detect_preview_address(std::string_view text) {
+  static constexpr std::string_view prefixes[] = {
+      "http://localhost:", "http://127.0.0.1:", "http://0.0.0.0:", "http://[::1]:", "https://localhost:"};
+  for (const std::string_view prefix : prefixes) {
+    const std::size_t start = text.rfind(prefix);
+    if (start == std::string_view::npos) continue;
+    const std::string_view rest = text.substr(start);
+    // After "[::1]", whose bracket would end the address.
+    std::string address(rest.substr(0, rest.find_first_of(" \t\n\v\f\r\"'),<>]`", prefix.size())));
+    while (address.ends_with('.')) address.pop_back();
+    if (const std::size_t any = address.find("0.0.0.0"); any != std::string::npos)
+      address.replace(any, 7, "localhost");
+    const std::size_t shortest =
+        prefix == "http://0.0.0.0:" ? std::string_view("http://localhost:").size() : prefix.size();
+    if (address.size() <= shortest) continue;
+    preview_url = std::move(address);
+    return;
+  }
+}
+
+ToolCallEntry* TaskState::tool_call(std::string_view call_id) {
+  for (ChatItem& item : items) {
+    auto* call = std::get_if<ToolCallEntry>(&item);
+    if (call && call->id == call_id) return call;
+  }
+  return nullptr;
+}
+
+std::size_t TaskState::user_messages(std::size_t before) const {
+  const auto end = items.begin() + static_cast<std::ptrdiff_t>(std::min(before, items.size()));
+  return static_cast<std::size_t>(std::count_if(
+      items.begin(), end, [](const ChatItem& item) { return std::holds_alternative<UserMessage>(item); }));
+}
+
+}  // namespace tarv::app

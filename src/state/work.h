@@ -1,0 +1,28 @@
+// The user's projects and tasks.
+#pragma once
+
+#include <set>
+
+#include "src/state/task.h"
+#include "src/store/threads.h"
+
+namespace tarv::app {
+
+struct WorkState {
+  std::map<std::string, TaskState> tasks;   // the loaded ones, by id
+  std::optional<std::string> open_session;  // the task that shows; it may still be loading
+  std::string cwd;                          // the project's folder, also while no task is open
+  std::vector<ProjectGroup> projects;       // what the sidebar lists
+  std::vector<std::string> recent;          // the least recent first
+  std::set<std::string> unseen, archived, pinned;
+  std::map<std::string, std::string> drafts, task_drafts;  // unsent text, by folder and by task
+
+  TaskState* active_thread();
+  const TaskState* active_thread() const;
+  // The open task's folder, else `cwd`.
+  const std::string& active_folder() const;
+  TaskState* task(std::string_view id);
+  ThreadEntry* listed(std::string_view id);  // in the sidebar
+};
+
+}  // namespace tarv::app

@@ -1,0 +1,16 @@
+// The window's frame: title bar, sidebar, and the page that is open.
+#pragma once
+
+#include "src/app/app.h"
+
+namespace tarv::views {
+
+using Cx = app::TarvApp::Cx;
+
+ui::Element main_window(app::TarvApp& app, ui::Window& window, Cx& cx);
+
+// Plain stand-ins for the views to come.
+ui::Element plain_sidebar(app::TarvApp& app, Cx& cx);
+ui::Element plain_chat(app::TarvApp& app, Cx& cx);
+
+}  // namespace tarv::views
