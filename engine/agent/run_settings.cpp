@@ -106,10 +106,12 @@ Result<LoadedSettings> settings::loadCommandSettings(const RunRequest& request) 
   out.permissionRules = std::move(loaded.workspaceRules).value_or(std::move(loaded.globalRules));
   out.additionalDirectories = std::move(loaded.additionalDirectories);
   out.notices = std::move(loaded.notices);
+  out.credentialSource = loaded.settings.credentialSource;
   if (request.needsCredential) {
     const CredentialRequest wanted{.provider = out.model.provider,
                                    .connection = out.connection ? &*out.connection : nullptr,
-                                   .selected = loaded.settings.credentialSource};
+                                   .selected = loaded.settings.credentialSource,
+                                   .allowRefresh = !request.offline};
     out.credential = TRY(auth::resolveCredential(wanted));
     std::optional<Credential>& found = out.credential.credential;
     if (found && !auth::isUsable(*found, wanted.provider.kind, clock::nowMs())) found.reset();

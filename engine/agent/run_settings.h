@@ -21,6 +21,7 @@ struct RunRequest : AgentRunFlags {
   std::uint64_t maxAgentSteps = 0;  // when neither settings nor environment say; 0: no limit
 
   bool needsModel = true;       // else a run without one has an empty model id
+  bool offline = false;         // no credential is renewed over the network
   bool needsCredential = true;  // else none is looked for; without both, no mistake in the provider counts
 };
 
@@ -33,6 +34,7 @@ struct LoadedSettings : PlainSettings {
   std::optional<std::string> savedModel;         // of the provider: what a run uses that is not told another
   std::optional<ConfiguredProvider> connection;  // when the provider is a custom one
   CredentialResolution credential;
+  std::optional<CredentialKind> credentialSource;  // the user's choice
   std::optional<std::string>
       missingCredential;  // one was looked for in vain: the sentence that says what to do
 

@@ -115,6 +115,37 @@ CredentialResolution resolveConnection(const ConfiguredProvider& connection) {
 
 }  // namespace
 
+std::string_view credentialLabel(CredentialKind kind) {
+  switch (kind) {
+    case CredentialKind::quorvelOidcToken:
+      return "QUORVEL_OIDC_TOKEN";
+    case CredentialKind::aiGatewayApiKey:
+      return gateway::endpoint().baseUrl.empty() ? "AI_GATEWAY_API_KEY" : "gateway endpoint";
+    case CredentialKind::tarvLogin:
+      return "tarv login";
+    case CredentialKind::storedKey:
+      return "stored API key (profile file)";
+    case CredentialKind::chatgptSubscription:
+      return "Codex subscription";
+    case CredentialKind::grokSubscription:
+      return "Grok subscription";
+    case CredentialKind::geminiApiKey:
+      return "Gemini API key";
+    case CredentialKind::googleSubscription:
+      return "Google AI Ultra plan";
+    case CredentialKind::hostManaged:
+      return "host managed";
+    case CredentialKind::configured:
+      return "configured provider";
+  }
+  return {};
+}
+
+bool isSignIn(CredentialKind kind) {
+  return kind == CredentialKind::tarvLogin || kind == CredentialKind::chatgptSubscription ||
+         kind == CredentialKind::grokSubscription || kind == CredentialKind::googleSubscription;
+}
+
 Result<CredentialResolution> resolveCredential(const CredentialRequest& request) {
   Resolver resolver;
   switch (request.provider.kind) {

@@ -32,6 +32,11 @@ struct CredentialResolution {
 
 namespace auth {
 
+// "tarv login", "AI_GATEWAY_API_KEY": where a credential comes from, for the user.
+std::string_view credentialLabel(CredentialKind kind);
+// Whether it comes from a sign-in, which tarv renews by itself.
+bool isSignIn(CredentialKind kind);
+
 // Reads the environment and the files afresh each time, so that a sign-in elsewhere counts at once. A
 // connection without authorisation, or one whose command gives the token later, has a credential with an
 // empty secret. Error: Cancelled.

@@ -65,8 +65,8 @@ TEST_F(Credentials, TheStatusSaysWhatToDo) {
     return auth::summarizeStatus(request).missing.value_or("");
   };
   EXPECT_EQ(missing({}),
-            "tarv needs access to Quorvel AI Gateway. Set AI_GATEWAY_API_KEY, or describe a model server of "
-            "your own in ~/.tarv/settings.json, as docs/custom-model-connections.md shows.");
+            "tarv needs access to Quorvel AI Gateway. Run tarv login to sign in, tarv login quorvel --api-key "
+            "to use an API key, or set AI_GATEWAY_API_KEY.");
   EXPECT_EQ(missing({.provider = {ProviderKind::codex, {}, {}}}),
             "tarv needs a Codex subscription login for this model. Run tarv login codex.");
   ConfiguredProvider connection{.name = "c", .auth = ConnectionAuth::bearer, .authEnv = "TEST_UNSET"};

@@ -49,7 +49,10 @@ std::string configuredText(const ConfiguredProvider* connection) {
 
 std::string missingText(const CredentialRequest& request, const CredentialResolution& resolution) {
   const auto source = sourceInQuestion(request);
-  if (!source) return "tarv needs access to Quorvel AI Gateway. " + adviceWithoutLogin();
+  if (!source) {
+    return "tarv needs access to Quorvel AI Gateway. Run tarv login to sign in, tarv login quorvel --api-key to "
+           "use an API key, or set AI_GATEWAY_API_KEY.";
+  }
   switch (*source) {
     case CredentialKind::quorvelOidcToken:
     case CredentialKind::aiGatewayApiKey: {
@@ -105,14 +108,6 @@ bool isPresent(CredentialKind kind) {
 }
 
 }  // namespace
-
-// LATER: `tarv login` signs in, and stores a key.
-std::string adviceWithoutLogin() {
-  return fmt::format(
-      "Set AI_GATEWAY_API_KEY, or describe a model server of your own in {}, as "
-      "docs/custom-model-connections.md shows.",
-      settings::fileLabel());
-}
 
 std::string adviceAfterRefusal(CredentialKind kind, const ConfiguredProvider* connection) {
   switch (kind) {

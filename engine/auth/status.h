@@ -26,9 +26,6 @@ namespace auth {
 std::optional<std::string> describeMissingCredential(const CredentialRequest& request,
                                                      const CredentialResolution& resolution);
 
-// How to get at a model while there is no `tarv login`.
-std::string adviceWithoutLogin();
-
 // What to do when the provider does not take the credential that it was sent.
 std::string adviceAfterRefusal(CredentialKind kind, const ConfiguredProvider* connection);
 

@@ -4,7 +4,11 @@
 #include "engine/cli/run.h"
 #include "engine/cli/slack.h"
 #include "engine/commands/ask.h"
+#include "engine/commands/login.h"
+#include "engine/commands/models.h"
 #include "engine/commands/permissions.h"
+#include "engine/commands/provider.h"
+#include "engine/commands/status.h"
 
 namespace tarv::cli {
 namespace {
@@ -13,8 +17,12 @@ constexpr std::pair<Command, CommandHandler> handlers[] = {
     {Command::help, runHelp},
     {Command::ask, runAsk},
     {Command::completion, runCompletion},
+    {Command::login, runLogin},
+    {Command::models, runModels},
     {Command::permissions, runPermissions},
+    {Command::provider, runProvider},
     {Command::slack, runSlack},
+    {Command::status, runStatus},
 };
 
 }  // namespace

@@ -2,12 +2,10 @@
 
 #include <fmt/format.h>
 
-#include "engine/auth/status.h"
 #include "engine/base/version.h"
 #include "engine/cli/global_flags.h"
 #include "engine/cli/help.h"
 #include "engine/cli/parse.h"
-#include "engine/config/settings_file.h"
 
 namespace tarv::cli {
 namespace {
@@ -65,16 +63,6 @@ std::string refuseFlags(Command command, const GlobalFlags& flags) {
   return {};
 }
 
-// What helps until the command is there; other messages send people to these two.
-std::string insteadOf(std::string_view command) {
-  if (command == "login") return ". " + auth::adviceWithoutLogin();
-  if (command == "provider") {
-    return fmt::format(". Name it as \"provider\" in {}, or with --provider for one run.",
-                       settings::fileLabel());
-  }
-  return {};
-}
-
 Result<int> reportUnavailable(const CommandCall& call) {
   if (commands::findFlagMistake(call.command, call.args)) {
     return commands::reportUsageError(call, Error::InvalidLocalSurfaceArgs);
@@ -82,8 +70,7 @@ Result<int> reportUnavailable(const CommandCall& call) {
   if (commands::wantsJson(call)) {
     TRY(output::printErrorLine(call.out, call.command.name, Error::Unimplemented, "not available yet"));
   } else {
-    TRY(call.err.write(
-        fmt::format("tarv {}: not available yet{}\n", call.command.name, insteadOf(call.command.name))));
+    TRY(call.err.write(fmt::format("tarv {}: not available yet\n", call.command.name)));
   }
   return commands::failed;
 }

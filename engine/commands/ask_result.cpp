@@ -1,8 +1,8 @@
 #include "engine/commands/ask_result.h"
 
+#include "engine/auth/credentials.h"
 #include "engine/base/clock.h"
 #include "engine/base/utf8.h"
-#include "engine/config/gateway_endpoint.h"
 #include "engine/sessions/stored_values.h"
 
 namespace tarv::ask {
@@ -45,32 +45,6 @@ void writeSubagent(JsonWriter& out, const AskSubagent& agent) {
   out.beginObject().textOrNull("name", agent.name).member("id", agent.id).key("usage");
   writeUsage(out, agent.usage, UsageForm::ask);
   out.endObject();
-}
-
-std::string_view sourceOf(CredentialKind kind) {
-  switch (kind) {
-    case CredentialKind::quorvelOidcToken:
-      return "QUORVEL_OIDC_TOKEN";
-    case CredentialKind::aiGatewayApiKey:
-      return gateway::endpoint().baseUrl.empty() ? "AI_GATEWAY_API_KEY" : "gateway endpoint";
-    case CredentialKind::tarvLogin:
-      return "tarv login";
-    case CredentialKind::storedKey:
-      return "stored API key (profile file)";
-    case CredentialKind::chatgptSubscription:
-      return "Codex subscription";
-    case CredentialKind::grokSubscription:
-      return "Grok subscription";
-    case CredentialKind::geminiApiKey:
-      return "Gemini API key";
-    case CredentialKind::googleSubscription:
-      return "Google AI Ultra plan";
-    case CredentialKind::hostManaged:
-      return "host managed";
-    case CredentialKind::configured:
-      return "configured provider";
-  }
-  return {};
 }
 
 // Paths may hold any bytes, JSON may not.
@@ -117,7 +91,7 @@ std::string writeResult(const AskResult& result, bool asEvent) {
   }
   member(out, "error", result.error);
   if (const auto& failure = result.authFailure) {
-    out.key("auth_failure").beginObject().member("source", sourceOf(failure->kind));
+    out.key("auth_failure").beginObject().member("source", auth::credentialLabel(failure->kind));
     out.member("reason", failure->unauthorized ? "http_unauthorized" : "credential_refresh_failed");
     out.member("http_status", failure->status).endObject();
   }

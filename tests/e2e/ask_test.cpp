@@ -148,8 +148,7 @@ TEST(Ask, WithoutASignInItSaysWhatToDo) {
   Tarv tarv;
   const Ended ended = tarv.run({"ask", "hello"});
   EXPECT_EQ(ended.status, 1);
-  EXPECT_THAT(ended.errors, StartsWith("tarv ask: tarv needs access to Quorvel AI Gateway. Set AI_GATEWAY"));
-  EXPECT_THAT(tarv.run({"login"}).errors, HasSubstr("not available yet. Set AI_GATEWAY_API_KEY, or"));
+  EXPECT_THAT(ended.errors, StartsWith("tarv ask: tarv needs access to Quorvel AI Gateway. Run tarv login"));
   for (const char* provider : {"codex", "google"}) {
     EXPECT_THAT(tarv.run({"ask", "--provider", provider, "hello"}).errors,
                 StartsWith("tarv ask: tarv can't call this provider yet; choose"));

@@ -61,6 +61,21 @@ Ended Tarv::run(std::vector<std::string> arguments, std::string input) const {
   return {result->end.code(), std::move(result->output), std::move(result->errorOutput)};
 }
 
+std::string Tarv::runAtTerminal(const std::string& command, const std::string& question,
+                                const std::string& answer, const std::string& typedBefore) const {
+  constexpr const char* person =
+      "{ printf %s \"$1\"; [ -z \"$2\" ] || until grep -q \"$3\" ~/screen; do sleep 0.01; done; printf %s "
+      "\"$2\"; } | script -qfec \"$0\" ~/screen";
+  process::RunOptions terminal;
+  terminal.arguments = {"sh", "-c", person, program() + " " + command, typedBefore, answer, question};
+  terminal.folder = workspace.path();
+  terminal.environment = environment;
+  terminal.timeoutMs = timeoutMs;
+  const auto run = process::run(terminal);
+  EXPECT_TRUE(run) << "tarv did not end by itself";
+  return run ? run->output : "";
+}
+
 process::Child Tarv::start(std::vector<std::string> arguments) const {
   arguments.insert(arguments.begin(), program());
   return process::startChild(

@@ -41,6 +41,10 @@ class Tarv {
   // In the workspace; the input is a pipe that ends after this text.
   Ended run(std::vector<std::string> arguments, std::string input = {}) const;
 
+  // At a terminal, by a person who types the answer once they read `question`: what they see. The command is
+  // a line for the shell; `typedBefore` they type at once.
+  std::string runAtTerminal(const std::string& command, const std::string& question,
+                            const std::string& answer, const std::string& typedBefore = {}) const;
   // Without waiting for its end. What it writes is for the caller to read.
   process::Child start(std::vector<std::string> arguments) const;
 

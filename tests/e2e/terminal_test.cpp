@@ -15,16 +15,7 @@ using testing::StartsWith;
 std::string askedAtTerminal(const Tarv& tarv, const std::string& answer,
                             const std::string& command = "ask --ask --prompt-permissions write",
                             const std::string& typedBefore = {}) {
-  constexpr const char* person =
-      "{ printf %s \"$1\"; [ -z \"$2\" ] || until grep -q Approve ~/screen; do sleep 0.01; done; printf %s "
-      "\"$2\"; } | script -qfec \"$0\" ~/screen";
-  process::RunOptions terminal;
-  terminal.arguments = {"sh", "-c", person, Tarv::program() + " " + command, typedBefore, answer};
-  terminal.folder = tarv.workspace.path();
-  terminal.environment = tarv.environment;
-  const auto run = process::run(terminal);
-  EXPECT_TRUE(run && run->succeeded());
-  return run ? run->output : "";
+  return tarv.runAtTerminal(command, "Approve", answer, typedBefore);
 }
 
 TEST(AskAtTerminal, APersonAtTheTerminalMayAgree) {

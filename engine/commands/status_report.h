@@ -1,0 +1,33 @@
+// The answer of `tarv status`: one fact to a line, or one JSON object.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "engine/auth/status.h"
+#include "engine/config/settings_object.h"
+
+namespace tarv {
+
+struct StatusReport {
+  ModelRef model;
+  std::string modelOrigin;  // "TARV_MODEL", "settings" or "default"
+  ReasoningEffort effort;
+  std::optional<std::string> endpoint;  // a model server of the user's own
+  UpdateChannel updateChannel = UpdateChannel::stable;
+  CredentialStatus credential;
+  PermissionMode permissionMode = PermissionMode::ask;
+  std::string workspace;
+  std::optional<std::string> home;
+  std::uint64_t agentStepLimit = 0;
+  bool ultrafast = false;
+};
+
+namespace status {
+
+std::string reportText(const StatusReport& report);
+std::string reportJson(const StatusReport& report);
+
+}  // namespace status
+
+}  // namespace tarv
