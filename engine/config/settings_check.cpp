@@ -4,6 +4,7 @@
 #include <set>
 
 #include "engine/base/utf8.h"
+#include "engine/config/provider_definition.h"
 #include "engine/config/settings_keys.h"
 #include "engine/config/settings_object.h"
 #include "engine/config/shortcuts.h"
@@ -81,6 +82,14 @@ Result<> check(const ProjectMcpPatch& patch) {
   const bool named = !namesServer || (!patch.server.empty() && patch.server.size() <= 1024 &&
                                       text::isValidUtf8(patch.server));
   return isWorkspaceKey(patch.workspace) && named ? Result<>() : fail(Error::InvalidDurableField);
+}
+
+Result<> check(const ConnectionPatch& patch) {
+  if (!patch.definition) return {};
+  ConfigPath path;
+  const json::Value alone = json::Object{{patch.name, *patch.definition}};
+  TRY(providers::parseObject(alone, nullptr, path));
+  return {};
 }
 
 }  // namespace

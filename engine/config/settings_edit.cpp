@@ -329,6 +329,23 @@ Result<> apply(json::Value& document, const ProjectMcpPatch& patch, EditReport& 
   return {};
 }
 
+Result<> apply(json::Value& document, const ConnectionPatch& patch, EditReport&) {
+  json::Value& connections = objectField(document, "providers");
+  if (patch.definition) {
+    connections.set(patch.name, *patch.definition);
+    return {};
+  }
+  connections.remove(patch.name);
+  removeSubKey(document, "models", patch.name);
+  if (json::textMember(document, "provider") != patch.name) return {};
+  if (connections.object()->empty()) {
+    document.remove("provider");
+  } else {
+    document.set("provider", std::string(connections.object()->front().key));
+  }
+  return {};
+}
+
 }  // namespace
 
 Result<EditReport> applyToDocument(json::Value& document, const SettingsPatch& patch) {

@@ -120,7 +120,7 @@ Result<SettingsUpdateResult> update(const HomeDir& home, const SettingsPatch& pa
 
 Result<SettingsUpdateResult> applyPatch(const HomeDir& home, const SettingsPatch& patch) {
   constexpr std::string_view kinds[] = {"user_patch", "workspace_directory_patch", "permission_patch",
-                                        "project_mcp_patch"};
+                                        "project_mcp_patch", "connection_patch"};
   auto result = update(home, patch);
   log::trace("settings", "{} {}", kinds[patch.index()],
              !result             ? errorName(result.error())

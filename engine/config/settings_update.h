@@ -45,7 +45,15 @@ struct ProjectMcpPatch {
   std::string server;  // to approve or reject
 };
 
-using SettingsPatch = std::variant<UserPatch, WorkspaceDirectoryPatch, PermissionPatch, ProjectMcpPatch>;
+// A custom connection, added or replaced; without a definition it is removed with its model, and when it was
+// the one in use, the next one is.
+struct ConnectionPatch {
+  std::string name;
+  std::optional<json::Value> definition;
+};
+
+using SettingsPatch =
+    std::variant<UserPatch, WorkspaceDirectoryPatch, PermissionPatch, ProjectMcpPatch, ConnectionPatch>;
 
 struct SettingsUpdateResult {
   bool committed = false;              // false: everything was so already, and the file was not touched
@@ -61,6 +69,7 @@ namespace settings {
 // `home` is opened to own. On any error but SettingsCommitIndeterminate (the new file stands, but may not
 // survive a power cut) the file is as it was. Errors:
 //   SettingsStoreUnavailable, SettingsLockBusy (another tarv saves), SettingsLockUnsupported;
+//   what parseDefinition refuses a connection with;
 //   InvalidDurableField and InvalidSettingsFormat for a patch that breaks a rule, or a file that is no
 //   settings object (a copy of it is kept in `backups`); ShortcutsMalformed, ShortcutOccupied,
 //   ShortcutInvalid; SettingsPrimaryTooLarge and SettingsTooLarge, before and after the change;

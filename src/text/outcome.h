@@ -27,4 +27,10 @@ inline std::unexpected<std::string> told(Error error) {
   return std::unexpected(fileErrorText(error));
 }
 
+// The sentence, empty when all went well.
+template <class T>
+std::string problem_of(const Outcome<T>& outcome) {
+  return outcome ? std::string() : outcome.error();
+}
+
 }  // namespace tarv

@@ -6,7 +6,7 @@
 
 namespace tarv {
 
-// LATER: the table in the desktop's database behind it; tests have one in memory.
+// db::preferences() has those of the user; tests have some in memory.
 class Preferences {
  public:
   virtual ~Preferences() = default;

@@ -1,0 +1,19 @@
+// How the desktop starts the engine: this same program with a command word, and the user's choices in its
+// environment.
+#pragma once
+
+#include "engine/base/process.h"
+
+namespace tarv::config {
+
+// TARV_BIN, else this program.
+std::string engine_binary_path();
+
+// Everything but the command word, which the caller appends to the arguments, the folder and the streams.
+// Reads preferences and files afresh: a child keeps what held when it was started.
+process::StartOptions engine_command();
+
+// At which share of the context the engine compacts a conversation: 10 to 80.
+int auto_compact_percent();
+
+}  // namespace tarv::config

@@ -1,0 +1,65 @@
+#include "src/config/files.h"
+
+#include <fmt/format.h>
+
+#include "engine/base/durable.h"
+#include "engine/base/env.h"
+#include "engine/base/home.h"
+#include "engine/base/lock_file.h"
+
+namespace tarv::config {
+namespace {
+
+constexpr std::size_t most_levels = 128;
+
+Result<HomeDir> open_home() {
+  const auto user = env::homeDir();
+  return user ? HomeDir::open(*user, HomeDir::Access::own) : fail(Error::HomeNotSet);
+}
+
+Outcome<> write(const HomeDir& home, std::string_view name, const json::Value& value) {
+  const auto written = durable::writeFileAtomic(home.folder, name, json::toIndentedText(value) + "\n");
+  if (!written) return told(fmt::format("{} can't be saved: {}", name, fileErrorText(written.error())));
+  return {};
+}
+
+}  // namespace
+
+std::string home_path(std::string_view name) {
+  const auto user = env::homeDir();
+  return user || home::override() ? resolveHomeFolder(user.value_or(""), {name}) : std::string();
+}
+
+std::optional<json::Value> read_json_file(const std::string& path) {
+  const auto text = fs::readFile(fs::here, path);
+  if (!text) return {};
+  auto value = json::parse(*text, most_levels);
+  return value ? std::optional(std::move(*value)) : std::nullopt;
+}
+
+json::Value read_settings() {
+  auto settings = read_json_file(home_path("settings.json"));
+  return settings && settings->object() ? std::move(*settings) : json::Value(json::Object());
+}
+
+Outcome<> change_json_file(std::string_view name, const std::function<Outcome<>(json::Value&)>& change) {
+  constexpr std::int64_t lock_wait_ms = 5000;
+  const auto home = open_home();
+  if (!home) return told(home.error());
+  const auto lock = fs::acquireLockFile(home->folder, "desktop.lock", lock_wait_ms);
+  if (!lock) return told(fmt::format("{} is in use by another window", name));
+  const auto text = fs::ifExists(fs::readFile(home->folder, name));
+  if (!text) return told(fmt::format("{} can't be read: {}", name, fileErrorText(text.error())));
+  auto value = *text ? json::parseObject(**text, most_levels) : json::Value(json::Object());
+  if (!value)
+    return told(fmt::format("{} is damaged. Mend or remove it first, so that nothing in it is lost.", name));
+  TRY(change(*value));
+  return write(*home, name, *value);
+}
+
+Outcome<> write_private_file(std::string_view name, const json::Value& value) {
+  const auto home = open_home();
+  return home ? write(*home, name, value) : told(home.error());
+}
+
+}  // namespace tarv::config
