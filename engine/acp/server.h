@@ -10,6 +10,7 @@ namespace tarv {
 // What the client said of itself in `initialize`.
 struct ClientCapabilities {
   bool notices = false;              // shows notices apart from the answer
+  bool appendsOutput = false;        // adds new output of a running command to what it shows of it
   bool configOptionUpdates = false;  // wants to be told when its pickers change
   bool formElicitation = false;
   bool urlElicitation = false;

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <memory>
 
+#include "engine/agent/model/title.h"
 #include "engine/agent/run_settings.h"
 #include "engine/agent/subagents/runtime.h"
 #include "engine/auth/command_auth.h"
@@ -11,6 +12,12 @@
 #include "engine/sessions/session.h"
 
 namespace tarv {
+
+// A model names the session while its first turns run.
+struct PendingTitle {
+  std::string replaces;  // the title until then; should the user give one, that stays
+  titles::Task task;
+};
 
 // While a prompt runs, only its thread uses this; else only the thread that serves requests. What both may
 // use at any time says so.
@@ -35,8 +42,9 @@ struct AcpSession {
 
   TokenUsage usage;                            // of all its turns since it was opened
   std::optional<std::uint64_t> contextTokens;  // that the last request took
-  std::string title;                           // that the client was told
-  SeenNotices notices;                         // both
+  std::unique_ptr<PendingTitle> pendingTitle;
+  bool titleAsked = false;  // once in the session's life
+  SeenNotices notices;      // both
 };
 
 }  // namespace tarv

@@ -1,6 +1,11 @@
 #include "engine/agent/run_support.h"
 
+#include <fmt/format.h>
+
+#include "engine/auth/status.h"
+#include "engine/base/text.h"
 #include "engine/base/trace.h"
+#include "engine/providers/failure.h"
 
 namespace tarv::run {
 namespace {
@@ -19,6 +24,15 @@ std::future<Result<CredentialResolution>> startCredentialLookup(CredentialReques
   // Without a free thread the lookup runs when its result is asked for.
   return std::async(std::launch::async | std::launch::deferred,
                     [request = std::move(request)] { return auth::resolveCredential(request); });
+}
+
+std::string refusalText(int status, std::string_view said, std::optional<CredentialKind> credential,
+                        const ConfiguredProvider* connection) {
+  const bool denied = status == 401 || status == 403;
+  const std::string failure =
+      providers::describeFailure(status, said, denied ? "API access denied" : "API request failed");
+  if (status != 401 || !credential) return failure;
+  return fmt::format("{}. {}", text::trim(failure, "."), auth::adviceAfterRefusal(*credential, connection));
 }
 
 void traceFinish(RunEnd reason, std::string_view sessionId) {

@@ -19,6 +19,10 @@ namespace tarv::run {
 // which waits for the lookup when it is let go.
 std::future<Result<CredentialResolution>> startCredentialLookup(CredentialRequest request);
 
+// What the user is told when a provider refuses a request: why, and how to sign in again.
+std::string refusalText(int status, std::string_view said, std::optional<CredentialKind> credential,
+                        const ConfiguredProvider* connection);
+
 // Why a run ended, or left its turn alone.
 enum class RunEnd : std::uint8_t { askFinished, turnCancelled, exitNoWait, graceExpired };
 void traceFinish(RunEnd reason, std::string_view sessionId);

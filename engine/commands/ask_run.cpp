@@ -315,14 +315,9 @@ void AskRun::fillHost(TurnHost& host, AskTools& tools, AskResult& result) {
   host.showRecovery = [this](const ModelRecovery& recovery) { output_.recovery(recovery); };
   host.providerError = [this, &result](int status, std::string_view said,
                                        std::optional<CredentialKind> credential) -> std::string {
-    const bool denied = status == 401 || status == 403;
-    const std::string failure =
-        providers::describeFailure(status, said, denied ? "API access denied" : "API request failed");
-    if (status != 401 || !credential) return failure;
-    result.authFailure = AskAuthFailure{*credential, status};
+    if (status == 401 && credential) result.authFailure = AskAuthFailure{*credential, status};
     const auto& connection = settings_.connection;
-    return fmt::format("{}. {}", text::trim(failure, "."),
-                       auth::adviceAfterRefusal(*credential, connection ? &*connection : nullptr));
+    return run::refusalText(status, said, credential, connection ? &*connection : nullptr);
   };
   host.runtimeContext = [this]() -> Result<std::vector<std::string>> {
     return turnContext::runtimeContext({.workspace = settings_.workspace,

@@ -55,7 +55,8 @@ struct InterruptedTurn {
   std::optional<CancelledCommand> command;
   std::optional<CancelledWait> wait;
   bool questionCancelled = false;
-  bool failed = false;  // else it was cancelled
+  bool failed = false;   // else it was cancelled
+  bool stopped = false;  // tarv was closed or crashed meanwhile
   bool cancelledByCompaction = false;
 
   bool operator==(const InterruptedTurn&) const = default;

@@ -150,30 +150,20 @@ Result<std::vector<ConversationFrame>> readHistory(const LogSource& source, cons
   return history;
 }
 
-Result<HistoryPage> readHistoryPage(const LogSource& source, std::size_t count,
-                                    std::optional<std::uint64_t> before) {
-  HistoryPage page;
-  LogPosition from = logStart;
-  std::size_t turns = 0;
-  LogTailReader reader(source.log, before.value_or(source.end));
-  while (turns < count) {
-    auto line = reader.previous();
-    if (!line && line.error() != Error::Corrupt) return fail(fileFailure(line.error()));
-    if (!line || !*line) break;  // at the beginning, or at damage: what follows it can be shown
-    if ((*line)->head.kindName != "turn_started") continue;
-    from = (*line)->position();
-    ++turns;
+Result<std::optional<LogPosition>> previousTurn(const LogSource& source, std::uint64_t end) {
+  LogTailReader reader(source.log, end);
+  bool continues = false;
+  for (;;) {
+    const std::optional<LogLine> line = TRY(reader.previous());
+    if (!line) return std::nullopt;
+    if (line->head.kindName == "item" && line->line.contains("turn_continued")) {
+      const auto record = parseRecord(line->head);
+      const Item* item = record ? std::get_if<Item>(&*record) : nullptr;
+      continues |= item && item->type == "turn_continued";
+    } else if (line->head.kindName == "turn_started" && !std::exchange(continues, false)) {
+      return line->position();
+    }
   }
-  if (turns == 0) return page;
-  if (turns == count) page.earlier = from.offset;
-  bool damaged = false;
-  ReplaySink sink{.turn = [&](ConversationFrame frame, std::uint64_t) -> Result<> {
-                    page.turns.push_back(std::move(frame));
-                    return {};
-                  },
-                  .damaged = &damaged};
-  TRY(replayLog(source, from, sink, before));
-  return page;
 }
 
 Result<LoadedSession> loadSession(const LogSource& source, const SessionLogState& state) {

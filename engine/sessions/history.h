@@ -11,14 +11,9 @@ struct LoadedSession;
 Result<std::vector<ConversationFrame>> readHistory(const LogSource& source, const SessionLogState& state,
                                                    std::optional<CutOffTurn>* cutOff = nullptr);
 
-struct HistoryPage {
-  std::vector<ConversationFrame> turns;  // oldest first
-  std::optional<std::uint64_t> earlier;  // where the page before this one ends; nothing when there is none
-};
-// The last `count` turns, or those before an earlier page. Costs as much as they do, however long the session
-// is.
-Result<HistoryPage> readHistoryPage(const LogSource& source, std::size_t count,
-                                    std::optional<std::uint64_t> before = std::nullopt);
+// Where the last turn before `end` begins, with the ones before it that it only goes on with. Nothing when
+// there is none. Corrupt when the log is damaged there.
+Result<std::optional<LogPosition>> previousTurn(const LogSource& source, std::uint64_t end);
 
 Result<LoadedSession> loadSession(const LogSource& source, const SessionLogState& state);
 

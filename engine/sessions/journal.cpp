@@ -110,6 +110,11 @@ SessionLogState SessionJournal::state() const {
   return state_;
 }
 
+std::uint64_t SessionJournal::updatedMs() const {
+  std::scoped_lock lock(mutex_);
+  return updatedMs_;
+}
+
 Result<LogSource> SessionJournal::source() const {
   std::scoped_lock lock(mutex_);
   if (!files_.log) return fail(Error::SessionClosed);

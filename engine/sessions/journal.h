@@ -68,6 +68,7 @@ class SessionJournal {
   // Whether the session is on the disk.
   bool exists() const;
   SessionLogState state() const;
+  std::uint64_t updatedMs() const;  // the latest message; 0: none yet
   // SessionClosed when there is nothing to read.
   Result<LogSource> source() const;
 

@@ -294,6 +294,7 @@ Result<> Replay::interrupted(const TurnInterrupted& record) {
   assembler_.interruption().failed =
       record.reason == InterruptReason::failed || record.reason == InterruptReason::crash;
   InterruptedTurn turn = TRY(assembler_.interrupt({}, false));
+  turn.stopped = resumable;
   if (!resumable) return complete(std::move(turn));
   if (record.reason == InterruptReason::crash) ++cutOff_.crashes;
   return complete(std::move(turn), cutOff_);

@@ -51,6 +51,11 @@ Result<LoadedSession> Session::load() const {
   return loaded;
 }
 
+SessionInfo Session::info() const {
+  const SessionLogState state = journal_->state();
+  return {state.text(SetKey::title), state.turns(), journal_->updatedMs()};
+}
+
 Result<> Session::set(SetKey key, std::string value) {
   Records records;
   records.push_back(SetValue{key, std::move(value)});

@@ -31,6 +31,13 @@ struct SessionSettings {
   std::optional<std::string> clientPrompt;
 };
 
+// As lists of sessions show it.
+struct SessionInfo {
+  std::optional<std::string> title;
+  std::uint64_t turns = 0;
+  std::uint64_t updatedMs = 0;  // the latest message; 0: none yet
+};
+
 struct LoadedSession {
   SessionSettings settings;
   std::string language = "und";
@@ -53,6 +60,7 @@ class Session {
 
   const std::string& id() const { return journal_->id(); }
   Result<LoadedSession> load() const;
+  SessionInfo info() const;
   // For history pages: history.h.
   Result<LogSource> source() const { return journal_->source(); }
 

@@ -107,19 +107,20 @@ TEST_F(SessionTest, RecordsATurnStepByStepOnce) {
 
 TEST_F(SessionTest, ShowsItsHistoryFromTheEnd) {
   auto session = create();
-  for (const char* text : {"one", "two", "three", "four", "five"})
+  for (const char* text : {"one", "two", "three"})
     ASSERT_TRUE(session->commitTurn(AnsweredTurn{.user = {.text = text}, .assistant = "ok"}));
   LogSource source = session->source().value();
   std::vector<std::string> seen;
-  std::optional<std::uint64_t> before;
-  do {
-    auto page = readHistoryPage(source, 2, before);
-    ASSERT_TRUE(page);
-    for (const ConversationFrame& frame : page->turns)
-      seen.push_back(std::get<AnsweredTurn>(frame).user.text);
-    before = page->earlier;
-  } while (before);
-  EXPECT_THAT(seen, ElementsAre("four", "five", "two", "three", "one"));
+  const ReplaySink sink{.turn = [&](ConversationFrame frame, std::uint64_t) -> Result<> {
+    seen.push_back(std::get<AnsweredTurn>(frame).user.text);
+    return {};
+  }};
+  std::uint64_t end = source.end;
+  while (const auto start = previousTurn(source, end).value()) {
+    ASSERT_TRUE(replayLog(source, *start, sink, end));
+    end = start->offset;
+  }
+  EXPECT_THAT(seen, ElementsAre("three", "two", "one"));
 }
 
 // What a compaction left: its summary, then the kept part of a turn and the turns after it.

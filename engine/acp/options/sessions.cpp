@@ -11,6 +11,4 @@ RpcAnswer renameSession(AcpServer&, const json::Value&) {
   return refuse(rpc::methodNotFound, "Method not found");
 }
 
-void tellTitleAndUsage(PromptContext&) {}
-
 }  // namespace tarv::acp

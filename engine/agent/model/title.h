@@ -54,6 +54,8 @@ class Task {
   explicit Task(Request request);
   ~Task() { cancel_.cancel(); }
 
+  // Whether it is over.
+  bool done() const { return done_.token().cancelled(); }
   // Nothing when there is none after this time, or once `cancel` is set. The task is over then.
   std::optional<std::string> take(std::chrono::milliseconds longest, const CancelToken& cancel);
 

@@ -1,0 +1,83 @@
+#include "engine/acp/updates/session_info.h"
+
+#include "engine/acp/updates/client_updates.h"
+#include "engine/acp/updates/update_texts.h"
+#include "engine/agent/prompt_checks.h"
+#include "engine/base/clock.h"
+#include "engine/base/env.h"
+#include "engine/base/trace.h"
+#include "engine/sessions/title.h"
+
+namespace tarv::acp {
+namespace {
+
+constexpr std::uint64_t youngTurns = 6;
+constexpr std::chrono::milliseconds grace{2000};
+
+// Nothing when the user has given the session another title meanwhile.
+void keepTitle(AcpSession& session, std::chrono::milliseconds longest, const CancelToken& cancel) {
+  const auto pending = std::exchange(session.pendingTitle, nullptr);
+  const auto title = pending ? pending->task.take(longest, cancel) : std::nullopt;
+  if (!title || session.store->info().title.value_or(pending->replaces) != pending->replaces) return;
+  if (const auto kept = session.store->setTitle(*title); !kept)
+    log::trace("titles", "event=title_not_kept session={} error={}", session.id(), errorName(kept.error()));
+}
+
+}  // namespace
+
+void startTitle(PromptContext& context, std::string_view prompt) {
+  AcpSession& session = context.session;
+  const sessions::SessionInfo info = session.store->info();
+  const auto source = titles::sourceText(prompt);
+  const bool greeting = env::flagDefaultOn("TARV_TRIVIAL_FAST_PATH") && prompts::isBareGreeting(prompt);
+  if (session.titleAsked || info.turns > youngTurns || greeting || !source || !session.provider ||
+      env::get("TARV_LOCAL_TITLES"))
+    return;
+  std::string model(session.provider->titleModel());
+  if (session.settings.model.provider.kind == ProviderKind::gateway)
+    model = titles::pickModel(session.settings.model.model, model, session.catalog.models());
+  if (model.empty()) model = session.settings.model.model;
+  if (model.empty()) return;
+  const auto byPrompt = sessions::displayTitle({.text = std::string(prompt)});
+  session.titleAsked = true;
+  session.pendingTitle.reset(
+      new PendingTitle{info.title.value_or(byPrompt ? byPrompt->title : ""),
+                       titles::Task({.provider = session.provider,
+                                     .model = std::move(model),
+                                     .source = std::string(*source),
+                                     .credential = session.settings.credential.credential,
+                                     .cancel = context.cancel})});
+}
+
+void takeReadyTitle(AcpServer& server) {
+  AcpSession& session = *server.session;
+  if (!session.pendingTitle || !session.pendingTitle->task.done()) return;
+  keepTitle(session, {}, {});
+  (void)sendTitle(server);
+}
+
+Result<> tellTitleAndUsage(PromptContext& context) {
+  keepTitle(context.session, grace, context.cancel);
+  TRY(sendTitle(context.server));
+  return sendUsage(context.server);
+}
+
+Result<> sendTitle(AcpServer& server) {
+  const sessions::SessionInfo info = server.session->store->info();
+  return ClientUpdates(server).send(
+      updates::sessionInfo(info.title.value_or(std::string(sessions::untitled)),
+                           info.updatedMs ? static_cast<std::int64_t>(info.updatedMs) : clock::nowMs()));
+}
+
+Result<> sendUsage(AcpServer& server) {
+  const AcpSession& session = *server.session;
+  if (!session.provider || session.contextTokens.value_or(0) == 0) return {};
+  const std::string& model = session.settings.model.model;
+  const auto window =
+      models::capabilitiesFor(session.catalog.models(), model, session.provider->capabilities(model))
+          .contextWindow;
+  if (!window) return {};
+  return ClientUpdates(server).send(updates::usage(*session.contextTokens, *window));
+}
+
+}  // namespace tarv::acp

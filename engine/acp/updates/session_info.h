@@ -1,0 +1,21 @@
+// What the client shows beside the conversation: the session's title, and how full the model's context is.
+#pragma once
+
+#include "engine/acp/prompt.h"
+
+namespace tarv::acp {
+
+// Before a prompt's first turn: has a model name a young session while the turn runs.
+void startTitle(PromptContext& context, std::string_view prompt);
+// Keeps its title and tells the client, if it is there by now.
+void takeReadyTitle(AcpServer& server);
+
+// At the end of a prompt, before its answer.
+Result<> tellTitleAndUsage(PromptContext& context);
+
+// The title, and when the session was last used.
+Result<> sendTitle(AcpServer& server);
+// Nothing is sent while the numbers are not known.
+Result<> sendUsage(AcpServer& server);
+
+}  // namespace tarv::acp
