@@ -1,7 +1,7 @@
 // Git of the open folder.
 #pragma once
 
-#include "src/store/project.h"
+#include "src/project/git_state.h"
 #include "src/ui/text_input.h"
 
 namespace tarv::app {

@@ -4,7 +4,7 @@
 #include <set>
 
 #include "src/state/task.h"
-#include "src/store/threads.h"
+#include "src/tasks/threads.h"
 
 namespace tarv::app {
 

@@ -99,7 +99,8 @@ void AppDb::work_in_memory() {
 
 sqlite::Result<> AppDb::load(sqlite::Connection& connection) {
   Cache cache;
-  auto prefs = TRY(connection.query("SELECT key, value FROM prefs"));
+  // Those of single tasks stay in the file: they grow with the tasks.
+  auto prefs = TRY(connection.query("SELECT key, value FROM prefs WHERE key NOT GLOB 'turns:*'"));
   while (TRY(prefs.step())) {
     if (auto value = json::parse(prefs.text(1))) cache.prefs[prefs.text(0)] = std::move(*value);
   }

@@ -31,6 +31,17 @@ std::optional<json::Value> get_pref(std::string_view key) {
   return app_db().look([&](const Cache& cache) { return find(cache.prefs, key); });
 }
 
+std::optional<json::Value> read_pref(std::string_view key) {
+  std::optional<json::Value> value;
+  (void)app_db().read([&](sqlite::Connection& connection) -> sqlite::Result<> {
+    auto row = TRY(connection.query("SELECT value FROM prefs WHERE key=?1", key));
+    if (!TRY(row.step())) return {};
+    if (auto parsed = json::parse(row.text(0))) value = std::move(*parsed);
+    return {};
+  });
+  return value;
+}
+
 Outcome<> set_pref(std::string_view key, json::Value value) {
   return app_db().write([key = std::string(key), value](
                             sqlite::Connection& connection) { return store_pref(connection, key, value); },

@@ -8,6 +8,8 @@
 namespace tarv::db {
 
 std::optional<json::Value> get_pref(std::string_view key);
+// From the file: for what belongs to a single task ("turns:..."), which isn't kept in memory.
+std::optional<json::Value> read_pref(std::string_view key);
 Outcome<> set_pref(std::string_view key, json::Value value);
 // For lists and objects, which another window may have changed since this one started: `change` is given the
 // value as it is in the file, null when there is none.
