@@ -120,4 +120,26 @@ Result<LoadedSettings> settings::loadCommandSettings(const RunRequest& request) 
   return out;
 }
 
+Result<std::optional<Credential>> settings::renewCredential(LoadedSettings& settings, CredentialKind kind,
+                                                            CredentialRefresh mode, const CancelToken& cancel) {
+  std::optional<Credential>& used = settings.credential.credential;
+  std::optional<Credential> now;
+  if (used && auth::isSignIn(kind)) {
+    const RefreshMode refresh = mode == CredentialRefresh::force    ? RefreshMode::replaceRejected
+                                : mode == CredentialRefresh::stored ? RefreshMode::stored
+                                                                    : RefreshMode::ifNeeded;
+    now = TRY(auth::renewCredential(*used, {.mode = refresh, .rejected = used->secret, .cancel = cancel}));
+  } else {
+    const auto& connection = settings.connection;
+    now = TRY(auth::resolveCredential({.provider = settings.model.provider,
+                                       .connection = connection ? &*connection : nullptr,
+                                       .selected = kind,
+                                       .cancel = cancel}))
+              .credential;
+  }
+  if (!now || (used && now->secret == used->secret)) return std::nullopt;
+  used = now;
+  return now;
+}
+
 }  // namespace tarv

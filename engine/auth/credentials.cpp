@@ -26,7 +26,22 @@ bool isGatewayKind(CredentialKind kind) {
   return kind <= CredentialKind::storedKey;
 }
 
-Read readSource(CredentialKind kind) {
+Read readSignIn(CredentialKind kind, const RenewalRequest& request) {
+  switch (kind) {
+    case CredentialKind::tarvLogin:
+      return renewal::tarvLogin(request);
+    case CredentialKind::chatgptSubscription:
+      return renewal::subscription(Subscription::codex, request);
+    case CredentialKind::grokSubscription:
+      return renewal::subscription(Subscription::grok, request);
+    case CredentialKind::googleSubscription:
+      return renewal::google(request);
+    default:
+      return std::nullopt;
+  }
+}
+
+Read readSource(CredentialKind kind, const RenewalRequest& request) {
   if (isGatewayKind(kind)) TRY(gateway::checkCredentialsAllowed());
   switch (kind) {
     case CredentialKind::quorvelOidcToken:
@@ -39,23 +54,20 @@ Read readSource(CredentialKind kind) {
       auto fromEnvironment = fromVariable("GEMINI_API_KEY", kind);
       return *fromEnvironment ? std::move(fromEnvironment) : fromStoredKey(storedKey::Key::gemini, kind);
     }
-    // LATER: tarv login makes and refreshes these sign-ins; without it nobody is signed in.
-    case CredentialKind::tarvLogin:
-    case CredentialKind::chatgptSubscription:
-    case CredentialKind::grokSubscription:
-    case CredentialKind::googleSubscription:
-    case CredentialKind::hostManaged:
-    case CredentialKind::configured:
-      return std::nullopt;
+    default:
+      return readSignIn(kind, request);
   }
-  return std::nullopt;
 }
 
 class Resolver {
  public:
+  explicit Resolver(const CredentialRequest& request)
+      : renewal_{.mode = request.allowRefresh ? RefreshMode::ifNeeded : RefreshMode::stored,
+                 .cancel = request.cancel} {}
+
   // Tries one source. True ends the search: a credential was found.
   Result<bool> take(CredentialKind kind) {
-    auto credential = readSource(kind);
+    auto credential = readSource(kind, renewal_);
     if (!credential && credential.error() == Error::Cancelled) return fail(Error::Cancelled);
     if (!credential) {
       log::trace("auth", "credential source {} failed err={}", credentialKindName(kind),
@@ -72,10 +84,12 @@ class Resolver {
   }
 
   CredentialResolution out;
+
+ private:
+  const RenewalRequest renewal_;
 };
 
-Result<CredentialResolution> resolveGateway(std::optional<CredentialKind> selected) {
-  Resolver resolver;
+Result<CredentialResolution> resolveGateway(Resolver resolver, std::optional<CredentialKind> selected) {
   if (const auto allowed = gateway::checkCredentialsAllowed(); !allowed) {
     resolver.out.failure = {allowed.error(), CredentialKind::aiGatewayApiKey};
     return std::move(resolver.out);
@@ -91,8 +105,7 @@ Result<CredentialResolution> resolveGateway(std::optional<CredentialKind> select
   return std::move(resolver.out);
 }
 
-Result<CredentialResolution> resolveGoogle(std::optional<CredentialKind> selected) {
-  Resolver resolver;
+Result<CredentialResolution> resolveGoogle(Resolver resolver, std::optional<CredentialKind> selected) {
   if (selected == CredentialKind::geminiApiKey || selected == CredentialKind::googleSubscription) {
     TRY(resolver.take(*selected));
     return std::move(resolver.out);
@@ -147,13 +160,14 @@ bool isSignIn(CredentialKind kind) {
 }
 
 Result<CredentialResolution> resolveCredential(const CredentialRequest& request) {
-  Resolver resolver;
+  Resolver resolver(request);
   switch (request.provider.kind) {
     case ProviderKind::gateway:
-      return resolveGateway(request.selected && isGatewayKind(*request.selected) ? request.selected
-                                                                                 : std::nullopt);
+      return resolveGateway(std::move(resolver), request.selected && isGatewayKind(*request.selected)
+                                                     ? request.selected
+                                                     : std::nullopt);
     case ProviderKind::google:
-      return resolveGoogle(request.selected);
+      return resolveGoogle(std::move(resolver), request.selected);
     case ProviderKind::codex:
       TRY(resolver.take(CredentialKind::chatgptSubscription));
       return std::move(resolver.out);
@@ -167,8 +181,33 @@ Result<CredentialResolution> resolveCredential(const CredentialRequest& request)
   return std::move(resolver.out);
 }
 
+Result<std::optional<Credential>> renewCredential(const Credential& used, const RenewalRequest& request) {
+  if (!isSignIn(used.kind)) return std::nullopt;
+  const bool google = used.kind == CredentialKind::googleSubscription;
+  const auto sameAccount = [&](const Credential& found) {
+    if (!used.accountId || found.accountId == used.accountId) return true;
+    log::trace("auth", "another account is signed in kind={}", credentialKindName(used.kind));
+    return false;
+  };
+  const Error changed = google ? Error::GoogleAccountChanged : Error::ChatGptAccountChanged;
+  // With several Google accounts, renewing the wrong one would be for nothing.
+  if (google && request.mode != RefreshMode::stored) {
+    const auto saved = TRY(renewal::google({.mode = RefreshMode::stored}));
+    if (saved && !sameAccount(*saved)) return fail(changed);
+  }
+  auto renewed = readSignIn(used.kind, request);
+  if (!renewed && renewed.error() != Error::Cancelled) {
+    log::trace("auth", "credential not renewed kind={} err={}", credentialKindName(used.kind),
+               errorName(renewed.error()));
+  }
+  if (!renewed || !*renewed) return renewed;
+  if (request.mode == RefreshMode::stored && (*renewed)->secret == request.rejected) return std::nullopt;
+  if (!sameAccount(**renewed)) return fail(changed);
+  return renewed;
+}
+
 Presence probeSource(CredentialKind kind) {
-  const auto credential = readSource(kind);
+  const auto credential = readSource(kind, {.mode = RefreshMode::stored});
   if (!credential) return Presence::unknown;
   return *credential ? Presence::present : Presence::absent;
 }

@@ -4,7 +4,8 @@
 #include <cstdint>
 #include <optional>
 
-#include "engine/auth/stored_key.h"
+#include "engine/auth/oauth/renewal.h"
+#include "engine/auth/store/stored_key.h"
 #include "engine/base/credential.h"
 #include "engine/config/provider_config.h"
 
@@ -15,6 +16,7 @@ struct CredentialRequest {
   const ConfiguredProvider* connection = nullptr;  // the custom connection that the provider names
   std::optional<CredentialKind> selected;          // the user's choice; nothing: the sources in their order
   bool allowRefresh = true;                        // over the network
+  CancelToken cancel = {};
 };
 
 struct CredentialResolution {
@@ -41,6 +43,11 @@ bool isSignIn(CredentialKind kind);
 // connection without authorisation, or one whose command gives the token later, has a credential with an
 // empty secret. Error: Cancelled.
 Result<CredentialResolution> resolveCredential(const CredentialRequest& request);
+
+// A fresh secret of the same account for a run whose credential is due, or was refused; nothing when there is
+// none, or this kind can't be renewed. Errors: GoogleAccountChanged or ChatGptAccountChanged when another
+// account is signed in by now, and those of renewal.h.
+Result<std::optional<Credential>> renewCredential(const Credential& used, const RenewalRequest& request);
 
 // Whether a source has something to offer; nothing secret is kept.
 Presence probeSource(CredentialKind kind);

@@ -64,9 +64,10 @@ TEST_F(Credentials, TheStatusSaysWhatToDo) {
   const auto missing = [](const CredentialRequest& request) {
     return auth::summarizeStatus(request).missing.value_or("");
   };
-  EXPECT_EQ(missing({}),
-            "tarv needs access to Quorvel AI Gateway. Run tarv login to sign in, tarv login quorvel --api-key "
-            "to use an API key, or set AI_GATEWAY_API_KEY.");
+  EXPECT_EQ(
+      missing({}),
+      "tarv needs access to Quorvel AI Gateway. Run tarv login to sign in, tarv login quorvel --api-key "
+      "to use an API key, or set AI_GATEWAY_API_KEY.");
   EXPECT_EQ(missing({.provider = {ProviderKind::codex, {}, {}}}),
             "tarv needs a Codex subscription login for this model. Run tarv login codex.");
   ConfiguredProvider connection{.name = "c", .auth = ConnectionAuth::bearer, .authEnv = "TEST_UNSET"};

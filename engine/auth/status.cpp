@@ -50,7 +50,8 @@ std::string configuredText(const ConfiguredProvider* connection) {
 std::string missingText(const CredentialRequest& request, const CredentialResolution& resolution) {
   const auto source = sourceInQuestion(request);
   if (!source) {
-    return "tarv needs access to Quorvel AI Gateway. Run tarv login to sign in, tarv login quorvel --api-key to "
+    return "tarv needs access to Quorvel AI Gateway. Run tarv login to sign in, tarv login quorvel --api-key "
+           "to "
            "use an API key, or set AI_GATEWAY_API_KEY.";
   }
   switch (*source) {

@@ -5,6 +5,7 @@
 #include "engine/cli/slack.h"
 #include "engine/commands/ask.h"
 #include "engine/commands/login.h"
+#include "engine/commands/logout.h"
 #include "engine/commands/models.h"
 #include "engine/commands/permissions.h"
 #include "engine/commands/provider.h"
@@ -18,6 +19,7 @@ constexpr std::pair<Command, CommandHandler> handlers[] = {
     {Command::ask, runAsk},
     {Command::completion, runCompletion},
     {Command::login, runLogin},
+    {Command::logout, runLogout},
     {Command::models, runModels},
     {Command::permissions, runPermissions},
     {Command::provider, runProvider},

@@ -330,19 +330,9 @@ void AskRun::fillHost(TurnHost& host, AskTools& tools, AskResult& result) {
   host.catalogueFailure = [this]() -> std::optional<CatalogFailureReason> {
     return catalog_.failure() ? std::optional(catalog_.failure()->reason) : std::nullopt;
   };
-  host.refreshCredential = [this](CredentialKind kind, CredentialRefresh) { return renewCredential(kind); };
-}
-
-// What another tarv or the user's environment has now, if it is another secret.
-Result<std::optional<Credential>> AskRun::renewCredential(CredentialKind kind) {
-  const auto& connection = settings_.connection;
-  CredentialResolution now = TRY(auth::resolveCredential({.provider = settings_.model.provider,
-                                                          .connection = connection ? &*connection : nullptr,
-                                                          .selected = kind}));
-  std::optional<Credential>& used = settings_.credential.credential;
-  if (!now.credential || (used && now.credential->secret == used->secret)) return std::nullopt;
-  used = now.credential;
-  return std::move(now.credential);
+  host.refreshCredential = [this](CredentialKind kind, CredentialRefresh mode) {
+    return settings::renewCredential(settings_, kind, mode, cancel_);
+  };
 }
 
 Result<> AskRun::finish(AskResult& result, AskTools& tools, TurnResult turn) {

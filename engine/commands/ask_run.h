@@ -34,7 +34,6 @@ class AskRun {
   TurnResult runTurns(TurnHost& host, TurnOptions options, AskTools& tools);
   void fillHost(TurnHost& host, AskTools& tools, AskResult& result);
   Result<ModelCapabilities> modelInfo(std::string_view model, bool wait);
-  Result<std::optional<Credential>> renewCredential(CredentialKind kind);
   SessionBinding binding() const;
   ModelListRequest listRequest() const;
   Result<> finish(AskResult& result, AskTools& tools, TurnResult turn);

@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "engine/auth/stored_key.h"
+#include "engine/auth/store/stored_key.h"
 #include "engine/base/system_error.h"
 #include "engine/base/text.h"
 #include "engine/commands/provider_switch.h"

@@ -7,6 +7,8 @@
 #include "engine/base/env.h"
 #include "engine/base/paths.h"
 #include "engine/base/trace.h"
+#include "engine/commands/earlier_sign_outs.h"
+#include "engine/commands/terminal_sign_in.h"
 #include "engine/config/models.h"
 #include "engine/config/provider_errors.h"
 #include "engine/config/provider_names.h"
@@ -80,10 +82,15 @@ class Switch {
     ModelListRequest list{.hostManaged = env::get("TARV_AUTH_MODE") == "host-managed",
                           .control = {.cancel = request_.cancel}};
     if (!list.hostManaged) {
-      const CredentialRequest wanted{
-          .provider = request_.target,
-          .selected = request_.signedInWith ? request_.signedInWith : settings_.settings.credentialSource};
+      const auto& chosen = settings_.settings.credentialSource;
+      const CredentialRequest wanted{.provider = request_.target,
+                                     .selected = request_.signedInWith ? request_.signedInWith : chosen,
+                                     .cancel = request_.cancel};
       auto found = TRY(auth::resolveCredential(wanted));
+      if (!found.credential && maySignIn()) {
+        if (!TRY(signIn())) return SwitchOutcome{};
+        found = TRY(auth::resolveCredential(wanted));
+      }
       if (!found.credential) {
         const auto reason = found.failure ? auth::describeMissingCredential(wanted, found) : std::nullopt;
         return refuse(reason ? std::string_view(*reason) : missingCredentialText(kind));
@@ -105,6 +112,27 @@ class Switch {
     }
     if (models->empty()) return refuse("target model catalog is empty");
     return finish(*models);
+  }
+
+  bool maySignIn() const {
+    const ProviderKind kind = request_.target.kind;
+    return !request_.signedInWith && (kind == ProviderKind::codex || kind == ProviderKind::grok);
+  }
+
+  // False: it failed, and the user has been told.
+  Result<bool> signIn() {
+    const ProviderKind kind = request_.target.kind;
+    TRY(login::revokeEarlierSignOuts(call_, kind, request_.cancel));
+    const auto which = kind == ProviderKind::codex ? Subscription::codex : Subscription::grok;
+    const auto signedIn = login::signInToSubscription(call_, which, request_.cancel);
+    if (!signedIn && (signedIn.error() == Error::Cancelled || signedIn.error() == Error::OutputReaderGone))
+      return fail(signedIn.error());
+    if (signedIn) {
+      TRY(output::writeLine(call_.out, fmt::format("Signed in with {}.", shortName(kind))));
+    } else {
+      TRY(tellFailure(call_, login::failureText(kind, signedIn.error())));
+    }
+    return signedIn.has_value();
   }
 
   // By what settings.json says: a variable that names the provider holds for this process only.

@@ -2,7 +2,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "engine/base/clock.h"
 #include "tests/e2e/tarv.h"
+#include "tests/support/oauth_server.h"
 
 namespace tarv::test {
 namespace {
@@ -100,6 +102,116 @@ TEST_F(Login, AnotherProviderIsChosenOnlyIfItAnswers) {
   tarv.environment["AI_GATEWAY_API_KEY"] = key;
   EXPECT_EQ(tarv.run({"provider", "gateway"}).output, "Provider set to Gateway.\n");
   EXPECT_EQ(tarv.run({"provider", "gateway"}).output, "Gateway is already selected.\n");
+}
+
+// The same with an authorization server.
+class SignIn : public Login {
+ protected:
+  SignIn() {
+    for (const auto& [name, value] : server.environment()) tarv.environment[name] = value;
+  }
+
+  // auth.json as it would be after a sign-in whose token has run out.
+  void leaveExpiredLogin() {
+    const json::Value login = json::Object{{"version", 1},
+                                           {"issuer", server.url()},
+                                           {"client_id", "client"},
+                                           {"access_token", "expired"},
+                                           {"refresh_token", server.issueRefreshToken()},
+                                           {"expires_at_ms", 1},
+                                           {"scope", "openid"},
+                                           {"token_type", "Bearer"},
+                                           {"team_id", "team_1"}};
+    tarv.home.write(".tarv/auth.json", json::toText(login));
+  }
+
+  OAuthServer server;
+};
+
+TEST_F(SignIn, ACodeEnteredElsewhereLeadsToTheFirstAnswer) {
+  const Ended login = tarv.run({"login"});
+  EXPECT_EQ(login.status, 0) << login.errors;
+  EXPECT_THAT(login.output, AllOf(HasSubstr("Open " + server.url() + "/enter\nCode: ABCD-1234\n"),
+                                  HasSubstr("Signed in to Quorvel.\n")));
+  EXPECT_EQ(tarv.run({"ask", "hi"}).output, "hello\n");
+  EXPECT_THAT(tarv.run({"status"}).output,
+              AllOf(HasSubstr("[status] auth=tarv login\n"), HasSubstr("[status] team=team-1\n")));
+  const Ended logout = tarv.run({"logout"});
+  EXPECT_THAT(logout.output, HasSubstr("Signed out of tarv.\n"));
+  EXPECT_EQ(server.revoked().size(), 2u);
+  EXPECT_THAT(tarv.run({"logout"}).output, HasSubstr("No tarv login session found."));
+  EXPECT_THAT(tarv.run({"ask", "hi"}).errors, HasSubstr("Run tarv login"));
+}
+
+TEST_F(SignIn, FailuresAreWorded) {
+  server.set({.refusal = "access_denied"});
+  EXPECT_EQ(tarv.run({"login"}).errors, "tarv login: authorization denied\n");
+  tarv.environment["TARV_TEST_OAUTH_ISSUER_URL"] = "http://127.0.0.1:1";
+  const Ended offline = tarv.run({"login"});
+  EXPECT_EQ(offline.status, 1);
+  EXPECT_EQ(offline.errors, "tarv login: failed to sign in\n");
+}
+
+TEST_F(SignIn, TenAtOnceRenewOneToken) {
+  server.set({.delay = std::chrono::milliseconds(200)});
+  model.otherwise(say("hello"));
+  leaveExpiredLogin();
+  std::vector<process::Child> running;
+  for (int i = 0; i < 10; ++i) running.push_back(tarv.start({"ask", "--no-save", "hi"}));
+  for (process::Child& child : running) EXPECT_EQ(child.wait().code(), 0);
+  EXPECT_EQ(server.count("refresh_token"), 1);
+  std::set<std::string> tokens;
+  for (const ModelRequest& request : model.requests()) tokens.insert(request.header("Authorization"));
+  EXPECT_EQ(tokens.size(), 1u);
+  EXPECT_FALSE(tokens.contains("Bearer expired"));
+}
+
+TEST_F(SignIn, OneThatIsKilledWhileItRenewsCostsNoSignIn) {
+  server.set({.brokenAnswers = 1, .delay = std::chrono::seconds(20)});
+  leaveExpiredLogin();
+  {
+    process::Child killed = tarv.start({"ask", "hi"});
+    EXPECT_TRUE(within(20000, [&] { return !tarv.home.read(".tarv/auth.lock").empty(); }));
+    clock::sleepMs(300);
+    killed.terminate(true);
+  }
+  server.set({});
+  EXPECT_EQ(tarv.run({"ask", "hi"}).output, "hello\n");
+}
+
+// Where a secret may stand: nowhere but in the sign-in's own file.
+void expectNoSecrets(const std::vector<std::string>& secrets, const std::string& text,
+                     const std::string& where) {
+  for (const std::string& secret : secrets) EXPECT_FALSE(text.contains(secret)) << secret << " in " << where;
+}
+
+TEST_F(SignIn, NoSecretIsWrittenAnywhereElse) {
+  tarv.environment["TARV_TRACE"] = "1";
+  std::string said;
+  const auto run = [&](std::vector<std::string> arguments) {
+    const Ended ended = tarv.run(std::move(arguments));
+    said += ended.output + ended.errors;
+  };
+  run({"login"});
+  run({"ask", "hi"});
+  run({"status", "--json"});
+  server.set({.brokenAnswers = 1});
+  tarv.home.write(".tarv/auth.json", "{damaged", 0600);
+  run({"ask", "hi"});
+  leaveExpiredLogin();
+  run({"ask", "hi"});
+  pasteKey();
+  run({"logout"});
+  std::vector<std::string> secrets = server.secrets();
+  EXPECT_GE(secrets.size(), 5u);
+  secrets.push_back(key);
+  expectNoSecrets(secrets, said, "the output");
+  const std::string files = shell(
+      {"find \"$0\" \"$1\" -type f ! -name api-key -exec cat {} +", tarv.home.path(), tarv.workspace.path()});
+  EXPECT_THAT(files, HasSubstr("tarv login lock stamped"));  // the trace is among them
+  expectNoSecrets(secrets, files, "a file");
+  EXPECT_EQ(shell({"find \"$0\" -name '*auth*' -perm /077 -o -name api-key -perm /077", tarv.home.path()}),
+            "");
 }
 
 }  // namespace

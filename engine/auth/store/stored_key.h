@@ -39,5 +39,7 @@ Result<std::optional<SecretString>> read(Key key);
 auth::Presence probe(Key key);
 // Error: StoredKeyWriteFailed; the key kept before then stands.
 Result<> write(Key key, const SecretString& secret);
+// Whether there was one. Error: StoredKeyWriteFailed.
+Result<bool> remove(Key key);
 
 }  // namespace tarv::storedKey

@@ -1,22 +1,19 @@
-#include "engine/auth/stored_key.h"
+#include "engine/auth/store/stored_key.h"
 
+#include "engine/auth/store/credential_file.h"
 #include "engine/base/durable.h"
 #include "engine/base/env.h"
-#include "engine/base/home.h"
 #include "engine/base/text.h"
 #include "engine/base/trace.h"
 
 namespace tarv {
+
+using auth::openHome;
+
 namespace {
 
 std::string_view fileName(storedKey::Key key) {
   return key == storedKey::Key::gateway ? "api-key" : "gemini-api-key";
-}
-
-Result<HomeDir> openHome(HomeDir::Access access) {
-  const auto userHome = env::homeDir();
-  if (!userHome) return fail(Error::HomeNotSet);
-  return HomeDir::open(*userHome, access);
 }
 
 }  // namespace
@@ -77,6 +74,15 @@ Result<> storedKey::write(Key key, const SecretString& secret) {
   const auto written = durable::writeFileAtomic(home->folder, fileName(key), text);
   if (!written) return failed("replace", written.error());
   return {};
+}
+
+Result<bool> storedKey::remove(Key key) {
+  const auto home = openHome(HomeDir::Access::repair);
+  if (home && !*home) return false;
+  const auto removed = home ? auth::deleteCredentialFile(home->folder, fileName(key)) : fail(home.error());
+  if (removed) return *removed;
+  log::trace("auth", "stored key not removed file={} err={}", fileName(key), errorName(removed.error()));
+  return fail(Error::StoredKeyWriteFailed);
 }
 
 }  // namespace tarv

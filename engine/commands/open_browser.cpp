@@ -1,0 +1,19 @@
+#include "engine/commands/open_browser.h"
+
+#include "engine/base/env.h"
+#include "engine/base/trace.h"
+#include "native/process.h"
+
+namespace tarv::commands {
+
+void openBrowser(const std::string& url) {
+  const bool screen = env::get("DISPLAY") || env::get("WAYLAND_DISPLAY");
+  if (!screen || env::get("TARV_NO_OPEN_BROWSER")) return;
+  const auto program = native::findProgram("xdg-open", env::get("PATH").value_or(""));
+  if (!program) return;
+  // On its own, not as a child of ours: a browser that it starts stays when tarv ends.
+  if (!native::spawn({.program = *program, .arguments = {"xdg-open", url}}))
+    log::trace("auth", "xdg-open did not start");
+}
+
+}  // namespace tarv::commands
