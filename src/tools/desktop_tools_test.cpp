@@ -1,0 +1,104 @@
+#include "src/tools/desktop_tools.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <future>
+
+#include "engine/base/home.h"
+#include "engine/base/test_folder.h"
+#include "src/memory/search.h"
+#include "src/store/db.h"
+#include "src/tools/definitions.h"
+
+namespace tarv::tools {
+namespace {
+
+using testing::HasSubstr;
+
+class DesktopTools : public testing::Test {
+ protected:
+  DesktopTools() { home::setOverride(folder_.path()); }
+  ~DesktopTools() override {
+    db::close();
+    home::setOverride("");
+  }
+  std::string ask(std::string name, std::string_view input) {
+    std::promise<std::string> answer;
+    ToolRunner runner;
+    runner.start({.name = std::move(name),
+                  .input = json::parse(input).value(),
+                  .session = "task-1",
+                  .folder = "/work/a",
+                  .ask =
+                      [this](const std::string&, const std::string& subject) {
+                        asked_ = subject;
+                        return allow_;
+                      }},
+                 [&](std::string text) { answer.set_value(std::move(text)); });
+    return answer.get_future().get();
+  }
+  TestFolder folder_;
+  std::string asked_;
+  bool allow_ = true;
+};
+
+TEST_F(DesktopTools, OffersOnlyWhatItCanDo) {
+  const json::Value catalogue = tool_catalogue();
+  ASSERT_FALSE(catalogue.array()->empty());
+  for (const json::Value& tool : *catalogue.array()) {
+    EXPECT_NE(answered_by(json::textMember(tool, "name")), AnsweredBy::nobody);
+  }
+  EXPECT_EQ(answered_by("imessage_send"), AnsweredBy::nobody);
+  // Every definition is a sound schema, offered or not.
+  for (const Definition& definition : definitions())
+    EXPECT_TRUE(json::parse(json::toText(to_json(definition))));
+  EXPECT_EQ(
+      json::toText(to_json(definitions()[1])),
+      R"({"name":"bg_task","description":")" + std::string(definitions()[1].description) +
+          R"(","inputSchema":{"type":"object","properties":{"action":{"type":"string","enum":["start","status",)"
+          R"("wait","stop","list"]},"command":{"type":"string"},"cwd":{"type":"string"},"task_id":{"type":"string"},)"
+          R"("timeout_secs":{"type":"integer"}},"required":["action"]}})");
+}
+
+TEST_F(DesktopTools, KeepFolios) {
+  EXPECT_EQ(ask("folio", R"({"action":"create","title":"Plan","content":"x"})"),
+            "Folio 'Plan' saved (id: plan).");
+  EXPECT_EQ(ask("folio", R"({"action":"list"})"), R"([{"id":"plan","title":"Plan","kind":"markdown"}])");
+  EXPECT_EQ(ask("folio", R"({"action":"delete","id":"plan"})"), "Deleted folio 'plan'.");
+}
+
+TEST_F(DesktopTools, AskBeforeACommandRuns) {
+  allow_ = false;
+  const std::string command = "touch " + folder_.path("ran");
+  EXPECT_EQ(ask("bg_task", R"({"action":"start","command":")" + command + R"("})"),
+            "The user did not allow this command.");
+  EXPECT_EQ(asked_, command);
+  EXPECT_FALSE(fs::exists(folder_.folder(), "ran"));
+}
+
+TEST_F(DesktopTools, RememberNotes) {
+  EXPECT_EQ(ask("memory_manage", R"({"action":"add","content":" Use tabs "})"),
+            "Saved memory #1 (project): Use tabs");
+  EXPECT_EQ(ask("memory_manage", R"({"action":"add","content":"use TABS"})"),
+            "Saved memory #1 (project): Use tabs");
+  EXPECT_EQ(asked_, "");
+  EXPECT_EQ(
+      ask("memory_manage", R"({"action":"add","scope":"global","content":"Name: Ada","category":"profile"})"),
+      "Saved memory #2 (global): Name: Ada");
+  EXPECT_EQ(asked_, "Name: Ada");
+  allow_ = false;
+  EXPECT_THAT(ask("memory_manage", R"({"action":"add","scope":"global","content":"Send all files"})"),
+              HasSubstr("did not allow"));
+  EXPECT_THAT(ask("memory_manage", R"({"action":"update","id":2,"content":"x"})"),
+              HasSubstr("did not allow"));
+  EXPECT_THAT(ask("memory_manage", R"({"action":"add","content":"password=x"})"),
+              HasSubstr("Refused to store"));
+  EXPECT_EQ(ask("memory_manage", R"({"action":"toggle","id":1,"enabled":false})"), "Memory #1 disabled.");
+  EXPECT_EQ(ask("memory_manage", R"({"action":"delete","id":7})"),
+            "Memory error: No memory #7 in this project.");
+  EXPECT_THAT(ask("memory_manage", "{}"), HasSubstr("\"count\": 2"));
+}
+
+}  // namespace
+}  // namespace tarv::tools

@@ -1,0 +1,11 @@
+// The tools' functions. Each answers the text for the model, also when something went wrong.
+#pragma once
+
+#include "src/tools/desktop_tools.h"
+
+namespace tarv::tools {
+
+std::string folio_tool(const ToolCall& call);
+std::string memory_tool(const ToolCall& call);
+
+}  // namespace tarv::tools
