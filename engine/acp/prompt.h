@@ -28,6 +28,7 @@ struct PromptOutcome {
   StopReason stop = StopReason::endTurn;
   TokenUsage usage;
   std::optional<RpcError> error;  // in place of the two
+  std::vector<RpcId> absorbed;    // requests that steered it, and get the same answer
 };
 
 // One prompt being answered. Lives until all that belongs to it has been sent.

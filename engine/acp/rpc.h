@@ -58,6 +58,14 @@ struct RpcError {
 // The result as JSON text.
 using RpcAnswer = std::expected<std::string, RpcError>;
 
+// So that TRY takes these, too.
+namespace detail {
+template <class T>
+T take(std::expected<T, RpcError>& result) {
+  if constexpr (!std::is_void_v<T>) return std::move(*result);
+}
+}  // namespace detail
+
 // `return refuse(rpc::invalidParams, "Missing params");`
 inline std::unexpected<RpcError> refuse(std::int64_t code, std::string message) {
   return std::unexpected(RpcError(code, std::move(message)));

@@ -29,8 +29,18 @@ struct AcpServer {
   ClientCapabilities client;
   bool initialized = false;
 
+  std::shared_ptr<sessions::SessionStore> store;  // of all sessions; null: none can be kept
+  std::string folder;                             // where sessions work that name no other
+  std::vector<std::string> startupNotices;        // for the user, once there is a session
+
   // Changes only while no prompt runs.
   std::unique_ptr<AcpSession> session;
 };
 
+namespace acp {
+
+// Whether the request's `sessionId` names the session that is open.
+std::expected<void, RpcError> checkSession(const AcpServer& server, const json::Value& params);
+
+}  // namespace acp
 }  // namespace tarv

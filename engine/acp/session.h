@@ -5,10 +5,8 @@
 #include <memory>
 
 #include "engine/agent/model/title.h"
-#include "engine/agent/run_settings.h"
 #include "engine/agent/subagents/runtime.h"
-#include "engine/auth/command_auth.h"
-#include "engine/providers/catalog.h"
+#include "engine/run/run_base.h"
 #include "engine/sessions/session.h"
 
 namespace tarv {
@@ -21,30 +19,22 @@ struct PendingTitle {
 
 // While a prompt runs, only its thread uses this; else only the thread that serves requests. What both may
 // use at any time says so.
-struct AcpSession {
+struct AcpSession : RunBase {
   const std::string& id() const { return store->id(); }  // both
-  SessionBinding binding() const {
-    return {settings.model, settings.effort, settings.fastMode, settings.ultrafastMode};
-  }
 
   std::unique_ptr<sessions::Session> store;  // both
-  std::vector<ConversationFrame> history;    // the conversation as the model reads it
+  // As it was opened; its history goes on with every turn.
+  sessions::LoadedSession stored;
 
-  // What the next turn runs with: model, effort, speed, credential, folder ...
-  LoadedSettings settings;
-  std::vector<std::string> addedFolders;
   std::atomic<PermissionMode> permissionMode = PermissionMode::automatic;  // both
-  std::string clientInstructions;                                          // of session/new; may be empty
-
-  CommandAuth tokens;
-  std::shared_ptr<ProviderBackend> provider;
-  ModelCatalog catalog;
+  std::string clientInstructions;                                          // for the model; may be empty
 
   TokenUsage usage;                            // of all its turns since it was opened
   std::optional<std::uint64_t> contextTokens;  // that the last request took
   std::unique_ptr<PendingTitle> pendingTitle;
-  bool titleAsked = false;  // once in the session's life
-  SeenNotices notices;      // both
+  bool titleAsked = false;                  // once in the session's life
+  SeenNotices notices;                      // both
+  std::vector<std::string> pendingNotices;  // for the user, once the client knows the session
 };
 
 }  // namespace tarv

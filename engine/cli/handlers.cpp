@@ -3,6 +3,7 @@
 #include "engine/cli/help.h"
 #include "engine/cli/run.h"
 #include "engine/cli/slack.h"
+#include "engine/commands/acp.h"
 #include "engine/commands/ask.h"
 #include "engine/commands/login.h"
 #include "engine/commands/logout.h"
@@ -16,6 +17,7 @@ namespace {
 
 constexpr std::pair<Command, CommandHandler> handlers[] = {
     {Command::help, runHelp},
+    {Command::acp, runAcp},
     {Command::ask, runAsk},
     {Command::completion, runCompletion},
     {Command::login, runLogin},

@@ -31,21 +31,25 @@ void TokenUsage::add(const TokenUsage& part) {
 
 void writeUsage(json::JsonWriter& out, const TokenUsage& usage, UsageForm form) {
   struct Count {
-    std::string_view snakeCase, camelCase;
+    std::string_view snakeCase, camelCase, prompt;
     const std::optional<std::uint64_t>& value;
     bool always, never;  // in the ask form
   };
-  const Count counts[] = {{"input_tokens", "inputTokens", usage.input, true, false},
-                          {"output_tokens", "outputTokens", usage.output, true, false},
-                          {"cache_read_tokens", "cacheReadTokens", usage.cacheRead, false, false},
-                          {"cache_write_tokens", "cacheWriteTokens", usage.cacheWrite, false, false},
-                          {"reasoning_tokens", "reasoningTokens", usage.reasoning, false, true}};
-  const bool camelCase = form == UsageForm::prompt || form == UsageForm::runEvent;
+  const Count counts[] = {
+      {"input_tokens", "inputTokens", "inputTokens", usage.input, true, false},
+      {"output_tokens", "outputTokens", "outputTokens", usage.output, true, false},
+      {"cache_read_tokens", "cacheReadTokens", "cachedReadTokens", usage.cacheRead, false, false},
+      {"cache_write_tokens", "cacheWriteTokens", "cachedWriteTokens", usage.cacheWrite, false, false},
+      {"reasoning_tokens", "reasoningTokens", "thoughtTokens", usage.reasoning, false, true}};
   out.beginObject();
+  if (form == UsageForm::prompt && usage.input && usage.output)
+    out.member("totalTokens", *usage.input + *usage.output);
   for (const Count& count : counts) {
     if (form == UsageForm::ask && count.never) continue;
     const bool withNull = form == UsageForm::ask ? count.always : form != UsageForm::prompt;
-    const std::string_view name = camelCase ? count.camelCase : count.snakeCase;
+    const std::string_view name = form == UsageForm::prompt     ? count.prompt
+                                  : form == UsageForm::runEvent ? count.camelCase
+                                                                : count.snakeCase;
     if (count.value)
       out.member(name, *count.value);
     else if (withNull)

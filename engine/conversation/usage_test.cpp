@@ -25,7 +25,7 @@ TEST(TokenUsage, isWrittenAsEachReaderExpects) {
   EXPECT_EQ(written(usage, UsageForm::ask),
             R"({"input_tokens":12,"output_tokens":null,"cache_read_tokens":4})");
   EXPECT_EQ(written(usage, UsageForm::prompt),
-            R"({"inputTokens":12,"cacheReadTokens":4,"reasoningTokens":7})");
+            R"({"inputTokens":12,"cachedReadTokens":4,"thoughtTokens":7})");
   EXPECT_EQ(written(usage, UsageForm::runEvent),
             R"({"inputTokens":12,"outputTokens":null,"cacheReadTokens":4,"cacheWriteTokens":null,)"
             R"("reasoningTokens":7})");

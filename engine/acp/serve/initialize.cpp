@@ -1,0 +1,75 @@
+#include "engine/acp/serve/initialize.h"
+
+#include "engine/acp/options/session_settings.h"
+#include "engine/base/home.h"
+#include "engine/base/paths.h"
+#include "engine/base/version.h"
+
+namespace tarv::acp {
+namespace {
+
+ClientCapabilities readCapabilities(const json::Value& params) {
+  ClientCapabilities out;
+  const json::Value* client = params.find("clientCapabilities");
+  if (!client) return out;
+  const json::Value* session = client->find("session");
+  const json::Value* notices = session ? session->find("notices") : nullptr;
+  out.notices = notices && notices->object();
+  out.configOptionUpdates = vendorFlag(*client, "configOptionUpdates");
+  if (const json::Value* elicitation = client->find("elicitation")) {
+    const auto takes = [&](std::string_view kind) {
+      const json::Value* value = elicitation->find(kind);
+      return value && !value->isNull();
+    };
+    out.formElicitation = takes("form");
+    out.urlElicitation = takes("url");
+  }
+  return out;
+}
+
+std::string describeServer() {
+  std::string text;
+  json::JsonWriter out(text);
+  out.beginObject().member("protocolVersion", 1).key("agentCapabilities").beginObject();
+  out.member("loadSession", true);
+  out.key("promptCapabilities").beginObject();
+  out.member("image", true).member("audio", false).member("embeddedContext", true).endObject();
+  out.key("mcpCapabilities").beginObject();
+  out.member("http", true).member("sse", false).member("acp", false).endObject();
+  out.key("sessionCapabilities").beginObject();
+  for (const std::string_view name : {"list", "resume", "close", "systemPrompt"})
+    out.key(name).beginObject().endObject();
+  out.endObject();
+  out.key("_meta").beginObject().key("tarv").beginObject();
+  out.member("steering", true).member("historyPages", true).endObject().endObject().endObject();
+  out.key("agentInfo").beginObject();
+  out.member("name", "tarv").member("title", "tarv").member("version", engineVersion).endObject();
+  out.key("authMethods").beginArray().endArray().endObject();
+  return text;
+}
+
+std::vector<std::string> noticesOf(const LoadedSettings& settings) {
+  std::vector<std::string> texts;
+  for (const SettingsNotice& notice : settings.notices) texts.push_back(settings::noticeText(notice) + ".");
+  return texts;
+}
+
+}  // namespace
+
+RpcAnswer initialize(AcpServer& server, const json::Value& params) {
+  if (server.initialized) return refuse(rpc::invalidRequest, "Already initialized");
+  const json::Value* version = params.find("protocolVersion");
+  const auto number = version ? version->unsignedInteger() : std::nullopt;
+  if (!number || *number > UINT16_MAX) return refuse(rpc::invalidParams, "Invalid initialize params");
+
+  server.folder = TRY(paths::realPath("."));
+  const LoadedSettings settings = TRY(settingsFor(server, server.folder, {}));
+  if (settings.missingCredential) return refuse(rpc::invalidRequest, *settings.missingCredential);
+  if (settings.userHome) server.store = std::make_shared<sessions::SessionStore>(*settings.userHome);
+  server.startupNotices = noticesOf(settings);
+  server.client = readCapabilities(params);
+  server.initialized = true;
+  return describeServer();
+}
+
+}  // namespace tarv::acp

@@ -1,0 +1,43 @@
+#include "engine/acp/serve/line_reader.h"
+
+#include "engine/base/text.h"
+#include "native/pipes.h"
+
+namespace tarv {
+
+bool LineReader::readMore() {
+  constexpr std::size_t piece = 64 << 10;
+  if (!native::waitReadable(input_, -1, stop_)) return false;
+  const std::size_t before = buffer_.size();
+  buffer_.resize(before + piece);
+  const auto got = native::readSome(input_, std::span(buffer_).subspan(before));
+  buffer_.resize(before + got.value_or(0));
+  return got.value_or(0) > 0;
+}
+
+std::optional<LineReader::Line> LineReader::next() {
+  constexpr std::size_t beginning = 4096;
+  std::size_t searched = 0;
+  std::string cut;  // of a line that is too long
+  for (;;) {
+    const std::size_t end = buffer_.find('\n', searched);
+    if (end != buffer_.npos) {
+      Line line{.text = buffer_.substr(0, end)};
+      buffer_.erase(0, end + 1);
+      // A large message's room is not kept for small ones.
+      if (buffer_.capacity() > 1 << 20) buffer_.shrink_to_fit();
+      searched = 0;
+      if (!cut.empty()) return Line{std::move(cut), true};
+      if (text::isBlank(line.text)) continue;
+      return line;
+    }
+    if (buffer_.size() > longestLine) {
+      if (cut.empty()) cut = buffer_.substr(0, beginning);
+      buffer_.clear();
+    }
+    searched = buffer_.size();
+    if (!readMore()) return std::nullopt;
+  }
+}
+
+}  // namespace tarv

@@ -1,0 +1,35 @@
+// The client's messages as they come in, one a line.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "engine/base/cancel.h"
+#include "native/handle.h"
+
+namespace tarv {
+
+class LineReader {
+ public:
+  // Room for the images that one prompt may bring, as text.
+  static constexpr std::size_t longestLine = 64u << 20;
+
+  struct Line {
+    std::string text;
+    bool tooLong = false;  // only its beginning is here
+  };
+
+  LineReader(const native::Handle& input, CancelToken stop) : input_(input), stop_(std::move(stop)) {}
+
+  // Waits for the next line that isn't blank. Nothing when the input has ended, or on `stop`.
+  std::optional<Line> next();
+
+ private:
+  bool readMore();
+
+  const native::Handle& input_;
+  const CancelToken stop_;
+  std::string buffer_;
+};
+
+}  // namespace tarv

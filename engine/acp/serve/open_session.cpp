@@ -1,0 +1,147 @@
+#include "engine/acp/serve/open_session.h"
+
+#include <fmt/format.h>
+
+#include "engine/acp/options/options.h"
+#include "engine/acp/options/session_settings.h"
+#include "engine/acp/options/slash.h"
+#include "engine/acp/serve/session_params.h"
+#include "engine/acp/updates/replay.h"
+#include "engine/acp/updates/turn_updates.h"
+#include "engine/base/display_text.h"
+#include "engine/base/error_text.h"
+#include "engine/sessions/open.h"
+
+namespace tarv::acp {
+namespace {
+
+using Attached = std::expected<void, RpcError>;
+
+// The session before it is closed only now that the new one stands.
+Attached attach(AcpServer& server, std::unique_ptr<AcpSession> session) {
+  TRY(session->openFolders({}, false));
+  TRY(session->openProvider());
+  session->permissionMode = session->settings.permissionMode;
+  server.folder = session->settings.workspace;
+  server.session = std::move(session);
+  return {};
+}
+
+RpcError loadFailure(Error error) {
+  switch (error) {
+    case Error::SessionNotFound:
+      return {rpc::invalidParams, "Session not found"};
+    case Error::InvalidSessionId:
+    case Error::InvalidArgument:
+      return {rpc::invalidParams, "Invalid session ID"};
+    case Error::OneOffSessionNotResumable:
+      return {rpc::invalidParams, "Subagent child sessions cannot be resumed directly"};
+    case Error::SessionBusy:
+      return {rpc::internalError, "Session is busy"};
+    case Error::FileTooBig:
+    case Error::NoSpaceLeft:
+    case Error::AccessDenied:
+    case Error::ReadOnlyFileSystem:
+      return {rpc::internalError, "Session could not be loaded: " + errorMessage(error)};
+    default:
+      return {rpc::internalError, "Session could not be loaded"};
+  }
+}
+
+// In the folder that the client named, else in its own.
+Attached open(AcpServer& server, const std::string& id, const SessionParams* params) {
+  if (!server.store) return refuse(rpc::internalError, "Session store not available");
+  auto session = std::make_unique<AcpSession>();
+  auto store = sessions::resumeSession(server.store, {sessions::ResumeTarget::Kind::id, id}, server.folder,
+                                       {.host = SessionHost::acp});
+  if (!store) return std::unexpected(loadFailure(store.error()));
+  session->store = std::move(*store);
+  auto loaded = session->store->load();
+  if (!loaded) return std::unexpected(loadFailure(loaded.error()));
+  const bool moves = params && params->folder != loaded->workspace;
+  const std::string folder = moves ? params->folder : loaded->workspace;
+  session->settings = TRY(settingsFor(server, folder, loaded->settings.binding));
+  if (moves && !session->store->setWorkspace(folder))
+    return refuse(rpc::internalError, "Failed to persist session workspace rebind");
+  session->clientInstructions = loaded->settings.clientPrompt.value_or("");
+  session->stored = std::move(*loaded);
+  return attach(server, std::move(session));
+}
+
+// The members that every answer which opens a session has.
+std::string describeSession(AcpServer& server, bool isNew) {
+  std::string answer;
+  json::JsonWriter out(answer);
+  out.beginObject();
+  if (isNew) out.member("sessionId", server.session->id());
+  writeSessionOptions(out, server);
+  out.endObject();
+  return answer;
+}
+
+void tellLeftOut(AcpServer& server, const SessionParams& params) {
+  if (!params.missingFolder.empty()) {
+    sendAgentText(server, NoticeLevel::info,
+                  fmt::format("{} no longer exists · this session now works in {}",
+                              terminal::sanitized(params.missingFolder), terminal::sanitized(params.folder)));
+  }
+  if (params.mcpServers.empty()) return;
+  std::string names;
+  for (const std::string& name : params.mcpServers)
+    names += (names.empty() ? "" : ", ") + terminal::sanitized(name);
+  server.session->pendingNotices.push_back(
+      fmt::format("tarv can't use MCP servers yet. This session works without: {}", names));
+}
+
+RpcAnswer reopen(AcpServer& server, const json::Value& params, bool withHistory) {
+  const std::string* id = json::stringMember(params, "sessionId");
+  if (params.isNull()) return refuse(rpc::invalidParams, "Missing params");
+  if (!id || id->empty()) return refuse(rpc::invalidParams, "Missing sessionId");
+  const SessionParams wanted = TRY(readSessionParams(server, params, false));
+  TRY(open(server, *id, &wanted));
+  if (withHistory) TRY(replayHistory(server));
+  tellLeftOut(server, wanted);
+  return describeSession(server, false);
+}
+
+}  // namespace
+
+RpcAnswer newSession(AcpServer& server, const json::Value& params) {
+  const SessionParams wanted = TRY(readSessionParams(server, params, true));
+  if (!server.store) return refuse(rpc::internalError, "Session store not available");
+  auto session = std::make_unique<AcpSession>();
+  session->settings = TRY(settingsFor(server, wanted.folder, {}));
+  session->clientInstructions = wanted.instructions;
+  sessions::SessionSettings kept{.binding = session->binding()};
+  if (!wanted.instructions.empty()) kept.clientPrompt = wanted.instructions;
+  auto store =
+      sessions::Session::create(server.store, {.workspace = wanted.folder, .host = SessionHost::acp}, kept);
+  if (!store) return refuse(rpc::internalError, "Failed to create session");
+  session->store = std::move(*store);
+  session->stored.workspace = wanted.folder;
+  TRY(attach(server, std::move(session)));
+  tellLeftOut(server, wanted);
+  return describeSession(server, true);
+}
+
+RpcAnswer loadSession(AcpServer& server, const json::Value& params) {
+  return reopen(server, params, true);
+}
+
+RpcAnswer resumeSession(AcpServer& server, const json::Value& params) {
+  return reopen(server, params, false);
+}
+
+std::expected<void, RpcError> attachStored(AcpServer& server, const std::string& id) {
+  return open(server, id, nullptr);
+}
+
+void announceSession(AcpServer& server) {
+  for (const std::string& notice : std::exchange(server.startupNotices, {}))
+    sendAgentText(server, NoticeLevel::warning, notice);
+  for (const std::string& notice : std::exchange(server.session->pendingNotices, {}))
+    sendAgentText(server, NoticeLevel::warning, notice);
+  announceCommands(server);
+}
+
+}  // namespace tarv::acp

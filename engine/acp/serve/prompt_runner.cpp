@@ -1,0 +1,54 @@
+#include "engine/acp/serve/prompt_runner.h"
+
+#include "engine/acp/options/slash.h"
+#include "engine/acp/serve/run_prompt.h"
+
+namespace tarv {
+
+void PromptRunner::start(RpcRequest request, std::optional<std::string> command) {
+  run_ = std::make_unique<Run>();
+  run_->request = std::move(request);
+  run_->command = std::move(command);
+  run_->thread = std::jthread([&server = server_, &run = *run_] { PromptRunner::run(server, run); });
+}
+
+void PromptRunner::run(AcpServer& server, Run& run) {
+  PromptContext context{server, *server.session, run.request.id, run.cancel.token()};
+  PromptOutcome outcome =
+      run.command ? acp::runCommand(context, *run.command) : acp::runPrompt(context, run.request.params);
+  const std::vector<QueuedSteering> dropped = server.steering.close();
+  {
+    // Whoever reads the answer may send the next prompt at once.
+    const std::lock_guard lock(run.mutex);
+    run.ended = true;
+    run.changed.notify_all();
+  }
+  acp::answerPrompt(server, run.request.id, outcome, dropped);
+}
+
+bool PromptRunner::running() {
+  if (!run_) return false;
+  {
+    const std::lock_guard lock(run_->mutex);
+    if (!run_->ended) return true;
+  }
+  run_.reset();
+  return false;
+}
+
+void PromptRunner::cancel() {
+  if (!running()) return;
+  run_->cancel.cancel();
+  server_.session->store->markCancelled();
+}
+
+bool PromptRunner::waitFor(std::chrono::milliseconds longest) {
+  if (!run_) return true;
+  {
+    std::unique_lock lock(run_->mutex);
+    run_->changed.wait_for(lock, longest, [this] { return run_->ended; });
+  }
+  return !running();
+}
+
+}  // namespace tarv

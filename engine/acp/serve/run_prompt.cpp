@@ -1,0 +1,116 @@
+#include "engine/acp/serve/run_prompt.h"
+
+#include "engine/acp/options/session_settings.h"
+#include "engine/acp/serve/failure_text.h"
+#include "engine/acp/serve/parse_prompt.h"
+#include "engine/acp/serve/run_turn.h"
+#include "engine/acp/updates/prompt_images.h"
+#include "engine/base/text.h"
+
+namespace tarv::acp {
+namespace {
+
+std::string_view stopReasonName(StopReason reason) {
+  switch (reason) {
+    case StopReason::maxTokens:
+      return "max_tokens";
+    case StopReason::maxTurnRequests:
+      return "max_turn_requests";
+    case StopReason::refusal:
+      return "refusal";
+    case StopReason::cancelled:
+      return "cancelled";
+    case StopReason::endTurn:
+    case StopReason::yielded:
+      break;
+  }
+  return "end_turn";
+}
+
+std::string promptResult(const PromptOutcome& outcome) {
+  std::string text;
+  json::JsonWriter out(text);
+  out.beginObject().member("stopReason", stopReasonName(outcome.stop));
+  // Clients that read it at all need both.
+  if (outcome.usage.input && outcome.usage.output)
+    writeUsage(out.key("usage"), outcome.usage, UsageForm::prompt);
+  out.endObject();
+  return text;
+}
+
+std::uint64_t nextImageNumber(const AcpSession& session) {
+  std::uint64_t last = 0;
+  for (const ConversationFrame& frame : session.stored.history) {
+    const UserInput* input = inputOf(frame);
+    if (!input) continue;
+    for (const ImageEntry& image : input->images) last = std::max(last, image.id);
+  }
+  return last + 1;
+}
+
+RpcError imageRefusal(Error error) {
+  switch (error) {
+    case Error::InvalidPromptImage:
+      return {rpc::invalidParams, "Invalid image prompt block"};
+    case Error::ImageTooLarge:
+      return {rpc::invalidParams, "Image prompt exceeds size limit"};
+    case Error::UnsupportedPromptImage:
+      return {rpc::invalidParams, "Image prompt blocks are not supported in this runtime"};
+    default:
+      return error;
+  }
+}
+
+std::expected<ParsedPrompt, RpcError> readPrompt(PromptContext& context, const json::Value& params) {
+  auto prompt = parsePrompt(params, nextImageNumber(context.session));
+  if (!prompt) return std::unexpected(imageRefusal(prompt.error()));
+  const bool empty = text::isBlank(prompt->text) && prompt->images.empty();
+  if (prompt->continueRecovery && !empty)
+    return refuse(rpc::invalidParams, "Recovery continuation cannot include a new prompt");
+  if (!prompt->continueRecovery && empty) return refuse(rpc::invalidParams, "Empty prompt");
+  TRY(takePromptImages(context, *prompt));
+  return std::move(*prompt);
+}
+
+std::expected<PromptOutcome, RpcError> run(PromptContext& context, const json::Value& params) {
+  TRY(checkSignIn(context.session));
+  ParsedPrompt prompt = TRY(readPrompt(context, params));
+  return runTurns(context, std::move(prompt));
+}
+
+}  // namespace
+
+PromptOutcome runPrompt(PromptContext& context, const json::Value& params) {
+  auto outcome = run(context, params);
+  return outcome ? std::move(*outcome) : PromptOutcome{.error = outcome.error()};
+}
+
+void answerPrompt(AcpServer& server, const RpcId& request, const PromptOutcome& outcome,
+                  const std::vector<QueuedSteering>& dropped) {
+  const auto answer = [&](const RpcId& id, const PromptOutcome& with, std::string_view result) {
+    if (with.error) return writeRpcMessage(server.output, RpcRefusal{id, worded(*with.error)});
+    return writeRpcMessage(server.output, RpcResult{id, result});
+  };
+  // After an error nobody reads any more, which the reading thread finds out, too.
+  (void)answer(request, outcome, promptResult(outcome));
+  for (const RpcId& id : outcome.absorbed)
+    (void)answer(id, outcome, steeringResult(outcome.stop, "absorbed"));
+  const bool cancelled = !outcome.error && outcome.stop == StopReason::cancelled;
+  const PromptOutcome tooLate{
+      .error = RpcError(rpc::invalidRequest,
+                        "Steering prompt was not delivered because the turn ended first; send it "
+                        "as a new prompt")};
+  for (const QueuedSteering& left : dropped) {
+    (void)answer(left.request, cancelled ? outcome : tooLate, steeringResult(outcome.stop, "dropped"));
+  }
+}
+
+std::string steeringResult(StopReason stop, std::string_view fate) {
+  std::string text;
+  json::JsonWriter out(text);
+  out.beginObject().member("stopReason", stopReasonName(stop)).key("_meta").beginObject();
+  out.key("tarv").beginObject().member("steering", fate).endObject().endObject().endObject();
+  return text;
+}
+
+}  // namespace tarv::acp

@@ -1,0 +1,48 @@
+#include "engine/run/run_base.h"
+
+#include "engine/base/env.h"
+#include "engine/config/gateway_endpoint.h"
+#include "engine/config/models.h"
+#include "engine/config/workspace_dirs.h"
+#include "engine/net/http.h"
+#include "engine/providers/open_backend.h"
+
+namespace tarv {
+
+Result<> RunBase::openFolders(std::span<const std::string> addDirs, bool noSavedDirs) {
+  const auto folders =
+      TRY(workspaceDirs::build(settings.workspace, settings.additionalDirectories, addDirs, noSavedDirs));
+  addedFolders.clear();
+  for (const auto& folder : folders.entries) {
+    if (folder.active) addedFolders.push_back(folder.path);
+  }
+  return {};
+}
+
+Result<> RunBase::openProvider() {
+  if (!env::get("TARV_BENCH"))
+    net::warmUp(settings.connection ? settings.connection->baseUrl : gateway::baseUrl());
+  provider = TRY(providers::openBackend(settings.model.provider, settings.connection, &tokens));
+  return {};
+}
+
+SessionBinding RunBase::binding() const {
+  return {settings.model, settings.effort, settings.fastMode, settings.ultrafastMode};
+}
+
+// Custom connections say themselves what their models can do; a list would cost a request.
+Result<ModelCapabilities> RunBase::modelInfo(std::string_view model, bool wait) {
+  if (settings.model.provider.kind == ProviderKind::gateway) {
+    if (wait)
+      TRY(catalog.ensureFresh(provider, listRequest()));
+    else
+      catalog.refresh(provider, listRequest());
+  }
+  return models::capabilitiesFor(catalog.models(), model, provider->capabilities(model));
+}
+
+ModelListRequest RunBase::listRequest(CancelToken cancel) const {
+  return {.credential = settings.credential.credential, .control = {.cancel = std::move(cancel)}};
+}
+
+}  // namespace tarv

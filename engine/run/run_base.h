@@ -1,0 +1,29 @@
+// What a run works with: its settings, and what they open.
+#pragma once
+
+#include "engine/agent/run_settings.h"
+#include "engine/auth/command_auth.h"
+#include "engine/conversation/provider.h"
+#include "engine/providers/catalog.h"
+
+namespace tarv {
+
+struct RunBase {
+  LoadedSettings settings;
+  std::vector<std::string> addedFolders;  // beside the workspace
+  CommandAuth tokens;
+  std::shared_ptr<ProviderBackend> provider;
+  ModelCatalog catalog;
+
+  // The folders of the settings and those of the command line. Errors: those of workspaceDirs::build.
+  Result<> openFolders(std::span<const std::string> addDirs, bool noSavedDirs);
+  // After the settings' provider was set. AgentStreamProviderUnavailable: tarv can't call it yet.
+  Result<> openProvider();
+
+  SessionBinding binding() const;
+  // What is known of a model by now; with `wait` the provider's list is waited for a moment.
+  Result<ModelCapabilities> modelInfo(std::string_view model, bool wait);
+  ModelListRequest listRequest(CancelToken cancel = {}) const;
+};
+
+}  // namespace tarv
