@@ -1,9 +1,11 @@
 #include "src/config/engine_command.h"
 
+#include "engine/base/utf8.h"
 #include "native/folders.h"
 #include "src/config/keys.h"
 #include "src/store/db.h"
 #include "src/text/i18n.h"
+#include "src/ui/unicode.h"
 
 namespace tarv::config {
 namespace {
@@ -76,6 +78,21 @@ process::StartOptions engine_command() {
   // The engine ends when this process does.
   variables["TARV_PARENT_PID"] = std::to_string(native::ownPid());
   return {.arguments = {engine_binary_path()}, .environment = std::move(variables)};
+}
+
+Outcome<std::string> run_engine_command(const std::string& folder, std::vector<std::string> arguments,
+                                        const CancelToken& cancel) {
+  process::RunOptions options;
+  static_cast<process::StartOptions&>(options) = engine_command();
+  std::ranges::move(arguments, std::back_inserter(options.arguments));
+  options.folder = folder;
+  options.outputLimit = options.errorLimit = 64 << 20;
+  options.cancel = cancel;
+  const auto done = process::run(options);
+  if (!done) return told(errorMessage(done.error()));
+  if (done->succeeded()) return text::toValidUtf8(done->output);
+  const std::string problem = text::toValidUtf8(ui::trim_white_space(done->errorOutput));
+  return told(problem.empty() ? "Could not complete that" : problem);
 }
 
 int auto_compact_percent() {

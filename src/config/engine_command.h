@@ -3,6 +3,7 @@
 #pragma once
 
 #include "engine/base/process.h"
+#include "src/text/outcome.h"
 
 namespace tarv::config {
 
@@ -12,6 +13,10 @@ std::string engine_binary_path();
 // Everything but the command word, which the caller appends to the arguments, the folder and the streams.
 // Reads preferences and files afresh: a child keeps what held when it was started.
 process::StartOptions engine_command();
+
+// Runs `tarv` with the arguments to its end: its standard output, or what it says went wrong.
+Outcome<std::string> run_engine_command(const std::string& folder, std::vector<std::string> arguments,
+                                        const CancelToken& cancel = {});
 
 // At which share of the context the engine compacts a conversation: 10 to 80.
 int auto_compact_percent();

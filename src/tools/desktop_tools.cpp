@@ -29,10 +29,10 @@ constexpr Row rows[] = {
     {"folio", AnsweredBy::here, folio_tool},
     {"memory_manage", AnsweredBy::here, memory_tool},
     {"media_generate"},
-    {"document_create"},
+    {"document_create", AnsweredBy::here, document_tool},
     {"tides"},
     {"attention"},
-    {"team_ask", AnsweredBy::nobody, nullptr, "agent_team"},
+    {"team_ask", AnsweredBy::here, team_tool, "agent_team"},
     {"crew_delegate", AnsweredBy::nobody, nullptr, "beta_crew"},
     {"computer_use", AnsweredBy::nobody, nullptr, "computer_use"},
 };

@@ -3,9 +3,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <future>
 
 #include "engine/base/home.h"
+#include "engine/base/io.h"
 #include "engine/base/test_folder.h"
 #include "src/memory/search.h"
 #include "src/store/db.h"
@@ -23,13 +25,13 @@ class DesktopTools : public testing::Test {
     db::close();
     home::setOverride("");
   }
-  std::string ask(std::string name, std::string_view input) {
+  std::string ask(std::string name, std::string_view input, std::string folder = "/work/a") {
     std::promise<std::string> answer;
     ToolRunner runner;
     runner.start({.name = std::move(name),
                   .input = json::parse(input).value(),
                   .session = "task-1",
-                  .folder = "/work/a",
+                  .folder = std::move(folder),
                   .ask =
                       [this](const std::string&, const std::string& subject) {
                         asked_ = subject;
@@ -98,6 +100,47 @@ TEST_F(DesktopTools, RememberNotes) {
   EXPECT_EQ(ask("memory_manage", R"({"action":"delete","id":7})"),
             "Memory error: No memory #7 in this project.");
   EXPECT_THAT(ask("memory_manage", "{}"), HasSubstr("\"count\": 2"));
+}
+
+TEST_F(DesktopTools, WriteDocumentsInsideTheFolderOnly) {
+  const std::string root = folder_.path("project");
+  ASSERT_TRUE(fs::makePathRecursive(root));
+  ASSERT_TRUE(fs::makePathRecursive(folder_.path("outside")));
+  ASSERT_TRUE(runtime::io().makeLink(folder_.path("outside/secret"), folder_.folder(), "project/report.md"));
+  const auto write = [&](std::string_view more) {
+    return ask("document_create",
+               R"({"format":"slides","title":"Q3 <Review>!","content":"# One\nx\n---\nTwo")" +
+                   std::string(more) + "}",
+               root);
+  };
+  for (const char* path : {"report.md", "../x.md", "a/../../x.md", "/tmp/x.md"}) {
+    EXPECT_THAT(write(R"(,"output_path":")" + std::string(path) + R"(")"),
+                HasSubstr("must stay inside workspace"))
+        << path;
+  }
+  EXPECT_TRUE(fs::list(*fs::openDir(fs::here, folder_.path("outside")))->empty());
+  EXPECT_THAT(write(R"(,"output_path":"docs/q3.html")"), HasSubstr(R"("status":"ok")"));
+  EXPECT_THAT(folder_.read("project/docs/q3.html"),
+              HasSubstr(R"(<section class="slide"><h1>One</h1><p>x</p></section>)"));
+  // Two of one name in one second are two files.
+  const std::string first = write(""), second = write("");
+  EXPECT_THAT(first, HasSubstr(R"("status":"ok")"));
+  EXPECT_NE(first, second);
+}
+
+TEST_F(DesktopTools, AskTheTeam) {
+  EXPECT_EQ(ask("team_ask", R"({"prompt":" "})"), "No consultation needed. Reply directly.");
+  EXPECT_THAT(ask("team_ask", R"({"prompt":"Which?"})"), HasSubstr("No configured AI models"));
+  folder_.write("settings.json", R"({"providers":{"a":{"base_url":"http://127.0.0.1:9/v1"},"b":{}},
+    "models":{"a":"m1","b":"m2"}})");
+  folder_.write("engine",
+                "#!/bin/sh\ncase \"$7\" in m1) echo \" $5 says yes \";; *) echo broken >&2; exit 1;; esac\n",
+                0755);
+  setenv("TARV_BIN", folder_.path("engine").c_str(), 1);
+  EXPECT_EQ(ask("team_ask", R"({"prompt":"Which?","models":["A","b/m2"]})"),
+            R"({"consulted":2,"responses":[{"model":"a/m1","ok":true,"answer":"a says yes"},)"
+            R"({"model":"b/m2","ok":false,"error":"broken"}]})");
+  unsetenv("TARV_BIN");
 }
 
 }  // namespace

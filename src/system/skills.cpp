@@ -1,0 +1,100 @@
+#include "src/system/skills.h"
+
+#include <fmt/format.h>
+
+#include "engine/base/clock.h"
+#include "engine/base/env.h"
+#include "engine/base/files.h"
+#include "engine/base/home.h"
+#include "engine/base/text.h"
+#include "src/ui/unicode.h"
+
+namespace tarv {
+namespace {
+
+std::string home_path(std::initializer_list<std::string_view> parts) {
+  return resolveHomeFolder(env::homeDir().value_or(""), parts);
+}
+
+// Files and folders with their modes. Links are left out: a skill is what lies in its folder.
+Result<> copy_folder(const std::string& source, const std::string& target, int depth = 0) {
+  constexpr int deepest = 32;
+  if (depth > deepest) return fail(Error::TooDeep);
+  TRY(fs::makePathRecursive(target));
+  const fs::Folder folder = TRY(fs::openDir(fs::here, source));
+  const std::vector<fs::Entry> entries = TRY(fs::list(folder));
+  for (const fs::Entry& entry : entries) {
+    const std::string from = paths::join({source, entry.name}), to = paths::join({target, entry.name});
+    if (entry.kind == fs::FileKind::folder) {
+      TRY(copy_folder(from, to, depth + 1));
+    } else if (entry.kind == fs::FileKind::regular) {
+      const fs::FileInfo info = TRY(fs::statPath(fs::here, from));
+      const std::string bytes = TRY(fs::readFile(fs::here, from));
+      TRY(fs::writeFile(fs::here, to, bytes, info.mode));
+    }
+  }
+  return {};
+}
+
+}  // namespace
+
+namespace skills {
+
+std::vector<InstalledSkill> list_skills() {
+  std::vector<InstalledSkill> skills;
+  const std::string all = home_path({"skills"});
+  const auto folder = fs::openDir(fs::here, all);
+  const auto entries = folder ? fs::list(*folder) : fail(folder.error());
+  if (!entries) return skills;
+  for (const fs::Entry& entry : *entries) {
+    const auto text = fs::readFile(*folder, entry.name + "/SKILL.md");
+    if (!text || entry.name.starts_with('.') || fs::exists(*folder, entry.name + "/.tarv-bundled")) continue;
+    skills.push_back({.name = front_matter_field(*text, "name").value_or(entry.name),
+                      .description = front_matter_field(*text, "description").value_or(""),
+                      .path = paths::join({all, entry.name})});
+  }
+  std::ranges::stable_sort(skills, {}, &InstalledSkill::name);
+  return skills;
+}
+
+Outcome<std::string> import_skill_folder(std::string_view source) {
+  const std::string from = paths::resolve({source});
+  const auto description = fs::statTarget(fs::here, from + "/SKILL.md");
+  if (!description || !description->isFile()) return told("That folder has no SKILL.md");
+  const std::string name(paths::name(from));
+  if (name.empty()) return told("Bad folder");
+  const std::string target = home_path({"skills", name});
+  if (fs::exists(fs::here, target)) return told(fmt::format("A skill named {} is already installed", name));
+  // Whole or not at all.
+  const std::string unfinished = home_path({"skills", "." + name + ".import"});
+  (void)fs::deleteTree(fs::here, unfinished);
+  auto done = copy_folder(from, unfinished);
+  if (done) done = fs::renameEntry(fs::here, unfinished, fs::here, target);
+  if (done) return name;
+  (void)fs::deleteTree(fs::here, unfinished);
+  return told(done.error());
+}
+
+std::optional<std::string> front_matter_field(std::string_view text, std::string_view key) {
+  constexpr int most_lines = 30;
+  for (int i = 0; i < most_lines && !text.empty(); ++i) {
+    std::string_view line = text::next(text, '\n');
+    if (!line.starts_with(key) || !line.substr(key.size()).starts_with(':')) continue;
+    return std::string(text::trim(ui::trim_white_space(line.substr(key.size() + 1)), "\""));
+  }
+  return {};
+}
+
+}  // namespace skills
+
+Outcome<> move_to_trash(std::string_view path) {
+  const std::string trash = home_path({"trash"});
+  auto done = fs::makePathRecursive(trash);
+  if (done) {
+    done = fs::renameEntry(fs::here, path, fs::here,
+                           fmt::format("{}/{}.{}", trash, paths::name(path), clock::nowMs()));
+  }
+  return done ? Outcome<>() : told(done.error());
+}
+
+}  // namespace tarv

@@ -1,0 +1,28 @@
+// The user's skills: folders with a SKILL.md in the home folder's `skills`.
+#pragma once
+
+#include "native/std.h"
+#include "src/text/outcome.h"
+
+namespace tarv {
+
+struct InstalledSkill {
+  std::string name, description, path;
+  bool operator==(const InstalledSkill&) const = default;
+};
+
+namespace skills {
+
+std::vector<InstalledSkill> list_skills();  // by name
+// Copies a folder there; answers the skill's name.
+Outcome<std::string> import_skill_folder(std::string_view source);
+
+// The value behind "key:" on one of the first 30 lines.
+std::optional<std::string> front_matter_field(std::string_view text, std::string_view key);
+
+}  // namespace skills
+
+// What the user removes goes to the home folder's `trash`, which nobody empties.
+Outcome<> move_to_trash(std::string_view path);
+
+}  // namespace tarv
