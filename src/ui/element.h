@@ -113,6 +113,7 @@ struct Extras {
   std::vector<Handler<WheelEvent>> wheel;
   std::vector<Handler<PinchEvent>> pinch;
   std::vector<std::pair<bool, Handler<KeyEvent>>> keys;  // true: down
+  Handler<KeyEvent> escape;
   std::vector<std::pair<Action, Handler<ActionEvent>>> actions;
   std::vector<Handler<FilesEvent>> files;
   std::vector<std::function<void(bool, Window&)>> hover;
@@ -239,6 +240,8 @@ class Element {
   Element& on_pinch(Handler<PinchEvent> f);
   Element& on_key_down(Handler<KeyEvent> f);
   Element& on_key_up(Handler<KeyEvent> f);
+  // Escape, wherever the focus is: it closes what shows last.
+  Element& on_escape(Handler<KeyEvent> f);
   Element& on_action(Action action, Handler<ActionEvent> f);
   Element& on_files_dropped(Handler<FilesEvent> f);
   Element& occlude(Occlude kind = Occlude::all);

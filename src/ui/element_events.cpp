@@ -58,6 +58,11 @@ Element& Element::on_key_up(Handler<KeyEvent> f) {
   return *this;
 }
 
+Element& Element::on_escape(Handler<KeyEvent> f) {
+  extras().escape = std::move(f);
+  return *this;
+}
+
 Element& Element::on_action(Action action, Handler<ActionEvent> f) {
   extras().actions.emplace_back(action, std::move(f));
   return *this;

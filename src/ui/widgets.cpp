@@ -164,6 +164,23 @@ Element spinner_row(Id id, std::string label, const App& app) {
       .child(pulsing_label(id + "-txt", std::move(label), 13, app));
 }
 
+// The wrapper listens for presses elsewhere: one on the button is none, or it would close and open at once.
+Element dropdown(Dropdown parts) {
+  constexpr float gap = 6;
+  const auto toggle = [call = std::move(parts.toggle)](auto&, Window& window) { call(window); };
+  Box wrapper(parts.id);
+  wrapper.fixed().child(parts.button.on_click(toggle));
+  if (!parts.open) return wrapper;
+  const Corner corner = parts.upwards ? (parts.right ? Corner::bottom_right : Corner::bottom_left)
+                                      : (parts.right ? Corner::top_right : Corner::top_left);
+  Box place;
+  place.absolute().size(0);
+  parts.upwards ? place.top(-gap) : place.bottom(-gap);
+  parts.right ? place.right(0) : place.left(0);
+  return wrapper.on_press_outside(toggle).on_escape(toggle).child(
+      place.child(Anchored(corner, entrance(parts.id + "-menu", parts.menu()))));
+}
+
 Element popover(Id id, const App& app) {
   const Theme& theme = theme_of(app);
   return Box(std::move(id))

@@ -18,6 +18,18 @@ Element section_caption(std::string text, const App& app);
 Element pulsing_label(std::string animation, std::string text, float size, const App& app);
 Element spinner_row(Id id, std::string label, const App& app);
 // The ground of menus and popovers.
+// A button with the menu that hangs on it. `toggle` is called for a press on the button, and to close the
+// menu when the user presses elsewhere or Escape. The menu is only built while it is open.
+struct Dropdown {
+  Id id;
+  Element button;
+  bool open = false;
+  std::function<Element()> menu;
+  std::function<void(Window&)> toggle;
+  bool upwards = false;  // as a composer's menus open
+  bool right = false;    // ends where the button ends
+};
+Element dropdown(Dropdown parts);
 Element popover(Id id, const App& app);
 Element tooltip(std::string text, const App& app);
 

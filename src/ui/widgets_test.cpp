@@ -31,6 +31,53 @@ TEST(Widgets, PulsesSwingBetweenTheirLimits) {
   EXPECT_NEAR(anim::pulse_phased(0, 0.25F), 0.16, 1e-4);
 }
 
+struct WithMenu {
+  bool open = false, upwards = false;
+  int toggles = 0;
+  Element render(Window&, Context<WithMenu>& cx) {
+    const auto toggle = [weak = cx.weak(), &app = cx.app()](Window&) {
+      weak.update(app, [](WithMenu& self, Context<WithMenu>& context) {
+        self.open = !self.open;
+        self.toggles++;
+        context.notify();
+      });
+    };
+    const auto menu = [&cx] { return popover("menu", cx).child(menu_item("auto", "Auto", false, cx)); };
+    return Box("root").padding(200).child(dropdown({.id = "mode",
+                                                    .button = dropdown_chip("chip", "Ask first", open, cx),
+                                                    .open = open,
+                                                    .menu = menu,
+                                                    .toggle = toggle,
+                                                    .upwards = upwards}));
+  }
+};
+
+TEST(Dropdown, OpensAndClosesByButtonEscapeAndElsewhere) {
+  TestApp test;
+  const auto view = test.app.create<WithMenu>([](Context<WithMenu>&) { return WithMenu(); });
+  test.open(view);
+  test.click("chip");
+  ASSERT_TRUE(test.has("menu"));
+  test.advance(400);
+  EXPECT_GT(test.find("menu").bounds.y, test.find("chip").bounds.bottom());
+  test.click("auto");
+  EXPECT_TRUE(view.read().open) << "what the menu's rows do is theirs";
+  test.click("chip");
+  EXPECT_FALSE(test.has("menu")) << "a press on its own button closes it for good";
+  test.click("chip");
+  test.press("escape");
+  EXPECT_FALSE(test.has("menu"));
+  view.update(test.app, [](WithMenu& self, Context<WithMenu>&) { self.upwards = true; });
+  test.click("chip");
+  test.advance(400);
+  EXPECT_LT(test.find("menu").bounds.bottom(), test.find("chip").bounds.y);
+  test.press_at({2, 2});
+  EXPECT_FALSE(test.has("menu"));
+  EXPECT_EQ(view.read().toggles, 6);
+  test.press("escape");
+  EXPECT_EQ(view.read().toggles, 6);
+}
+
 struct Slider {
   std::string current = "HIGH";
   std::vector<std::string> reported;

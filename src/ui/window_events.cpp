@@ -294,6 +294,12 @@ void Window::dispatch(Action action) {
 
 void Window::key_pressed(KeyEvent event) {
   const App::Update scope(app_);
+  if (event.keystroke.key == "escape") {
+    const auto open = std::find_if(hits_.rbegin(), hits_.rend(), [](const Hit& hit) {
+      return hit.node->extras && hit.node->extras->escape;
+    });
+    if (open != hits_.rend()) return Handler<KeyEvent>(open->node->extras->escape)(event, *this);
+  }
   std::vector<std::string> contexts;
   for (const Node* node = focused_node(); node; node = node->parent) {
     if (node->extras && !node->extras->key_context.empty())
