@@ -10,6 +10,9 @@ namespace tarv {
 namespace brand {
 // "openai/gpt-4.1-mini" as "GPT-4.1 Mini"
 std::string display_name(std::string_view identifier);
+// The drawing in "icons/providers/" for a model: its maker's when the provider hosts others' models. Empty
+// when there is none.
+std::string_view provider_icon(std::string_view provider, std::string_view model);
 }  // namespace brand
 
 namespace text {

@@ -22,6 +22,21 @@ TEST(Display, SpellsModelNames) {
   for (const auto& [id, name] : cases) EXPECT_EQ(brand::display_name(id), name);
 }
 
+TEST(Display, FindsProvidersIcons) {
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"OpenRouter", "anthropic/claude-x", "claude"},
+      {"anthropic", "gpt-5", "claude"},
+      {"my-llm", "gpt-oss-llama", "openai"},
+      {"llama-cpp", "qwen-llama", "qwen"},
+      {"llama-cpp", "mine", ""},
+      {"siliconflow-cn", "glm-5", "siliconcloud"},
+      {"github-copilot", "", "githubcopilot"},
+      {"x", "y", ""},
+  };
+  for (const auto& [provider, model, icon] : cases)
+    EXPECT_EQ(brand::provider_icon(provider, model), icon) << provider;
+}
+
 TEST(Display, ShortensNumbers) {
   EXPECT_EQ(text::format_cost(0), "$0");
   EXPECT_EQ(text::format_cost(0.004), "<$0.01");
