@@ -177,7 +177,7 @@ class Blocks : public Content {
   void place(Node& node, Rect bounds, Window& window) override {
     BlockState::Data& data = state_.data();
     ScrollHandle::State& scroll = data.scroll.state();
-    const bool at_end = scroll_as_asked(bounds.width);
+    const bool at_end = scroll_as_asked(bounds);
     // The window may have put a newer rendering of a view in a block's place.
     if (node.children.size() == built_.size()) {
       std::size_t i = 0;
@@ -210,20 +210,20 @@ class Blocks : public Content {
 
  private:
   // True when the end is to show.
-  bool scroll_as_asked(float width) {
+  bool scroll_as_asked(const Rect& bounds) {
     BlockState::Data& data = state_.data();
     ScrollHandle::State& scroll = data.scroll.state();
     bool at_end = std::exchange(scroll.to_end, false);
-    if (width != std::exchange(data.width, width)) {
-      built_.clear();
-      // Who reads the end goes on reading it.
+    const bool new_width = bounds.width != std::exchange(data.width, bounds.width);
+    // Who reads the end goes on reading it when there is more or less room.
+    if (new_width || bounds.height != scroll.viewport.height)
       at_end |= scroll.offset.y < 0 && scroll.offset.y <= scroll.viewport.height - data.total() + 1;
-    }
+    if (new_width) built_.clear();
     if (data.version != std::exchange(version_, data.version)) built_.clear();
     if (at_end) scroll.offset.y = -data.total();
-    if (const auto index = std::exchange(scroll.reveal, std::nullopt))
-      scroll.offset.y = -data.top_of(std::min(*index, data.heights.size()));
-    return at_end;
+    const auto index = std::exchange(scroll.reveal, std::nullopt);
+    if (index) scroll.offset.y = -data.top_of(std::min(*index, data.heights.size()));
+    return at_end && !index;
   }
 
   // Its height is known from now on.

@@ -345,6 +345,14 @@ TEST(Lists, WhatIsReadStaysWhereItIs) {
   EXPECT_EQ(test.find("block-219").bounds.bottom(), 400);
   test.window->resized({100, 400});
   EXPECT_EQ(test.find("block-219").bounds.bottom(), 400);
+  for (const float height : {250.0F, 390.0F}) {  // as below a composer that grows and shrinks
+    test.window->resized({100, height});
+    EXPECT_EQ(test.find("block-219").bounds.bottom(), height);
+  }
+  state.scroll().scroll_to_item(100);
+  test.window->redraw();
+  test.window->resized({100, 300});
+  EXPECT_NEAR(test.find(Id("block", static_cast<std::size_t>(heights[100]))).bounds.y, 0, 0.01);
 }
 
 TEST(Lists, ABlockThatIsAViewGrowsWithIt) {
