@@ -33,6 +33,25 @@ __attribute__((target_clones("avx2", "default"))) void blend_row(std::uint32_t* 
   for (int i = 0; i < count; i++) row[i] = color + scaled(row[i], rest);
 }
 
+// `part` of 256 of the second colour.
+std::uint32_t mixed(std::uint32_t a, std::uint32_t b, std::uint32_t part) {
+  const std::uint32_t even = ((a & 0xFF00FF) * (256 - part) + (b & 0xFF00FF) * part) >> 8 & 0xFF00FF;
+  const std::uint32_t odd = ((a >> 8 & 0xFF00FF) * (256 - part) + (b >> 8 & 0xFF00FF) * part) & 0xFF00FF00;
+  return even | odd;
+}
+
+__attribute__((target_clones("avx2", "default"))) void mix_rows(std::uint32_t* out, const std::uint32_t* a,
+                                                                const std::uint32_t* b, int count,
+                                                                std::uint32_t part) {
+  for (int i = 0; i < count; i++) out[i] = mixed(a[i], b[i], part);
+}
+
+// Solid and see-through pixels alike, without a branch.
+__attribute__((target_clones("avx2", "default"))) void blend_pixels(std::uint32_t* row,
+                                                                    const std::uint32_t* source, int count) {
+  for (int i = 0; i < count; i++) row[i] = source[i] + scaled(row[i], 255 - (source[i] >> 24));
+}
+
 std::uint32_t between(std::uint32_t a, std::uint32_t b, float t) {
   const auto part = static_cast<std::uint32_t>(std::clamp(t, 0.0F, 1.0F) * 255 + 0.5F);
   return scaled(a, 255 - part) + scaled(b, part);
@@ -172,18 +191,76 @@ void draw_bitmap(Pixels to, const RasterClip& clip, const Bitmap& bitmap, int x,
   }
 }
 
+namespace {
+
+// `source` counts from the target's left end, as the row does.
+void draw_row(Pixels to, const RasterClip& clip, const PixelRect& box, int y, const std::uint32_t* source,
+              float opacity, const RoundRect& shape) {
+  std::uint32_t* row = to.data + static_cast<std::ptrdiff_t>(y) * to.width;
+  auto [left, right] = shape.solid(y);
+  if (clip.round.is_set()) {
+    const auto [a, z] = clip.round.solid(y);
+    left = std::max(left, a);
+    right = std::min(right, z);
+  }
+  left = std::clamp(left, box.left, box.right);
+  right = std::clamp(right, left, box.right);
+  const auto slow = [&](int begin, int end) {
+    for (int x = begin; x < end; x++) {
+      float cover = opacity * shape.coverage(x, y);
+      if (clip.round.is_set()) cover *= clip.round.coverage(x, y);
+      blend(row[x], source[x], cover);
+    }
+  };
+  slow(box.left, left);
+  if (opacity >= 1) {
+    blend_pixels(row + left, source + left, right - left);
+  } else {
+    for (int x = left; x < right; x++) blend(row[x], source[x], opacity);
+  }
+  slow(right, box.right);
+}
+
+}  // namespace
+
 void draw_image(Pixels to, const RasterClip& clip, const RenderImage& image, int x, int y, float opacity,
                 const RoundRect& shape) {
   const PixelRect box = clip.box.intersection({x, y, x + image.width, y + image.height});
   for (int py = box.top; py < box.bottom; py++) {
-    std::uint32_t* row = to.data + static_cast<std::ptrdiff_t>(py) * to.width;
-    const std::uint32_t* source = image.pixels.data() + static_cast<std::ptrdiff_t>(py - y) * image.width - x;
-    const auto [left, right] = shape.solid(py);
-    for (int px = box.left; px < box.right; px++) {
-      float cover = px >= left && px < right ? opacity : opacity * shape.coverage(px, py);
-      if (clip.round.is_set()) cover *= clip.round.coverage(px, py);
-      blend(row[px], source[px], cover);
-    }
+    draw_row(to, clip, box, py, image.pixels.data() + static_cast<std::ptrdiff_t>(py - y) * image.width - x,
+             opacity, shape);
+  }
+}
+
+// Each row is mixed of two rows of the image, then stretched.
+void draw_scaled(Pixels to, const RasterClip& clip, const RenderImage& image, const PixelRect& place,
+                 float opacity, const RoundRect& shape) {
+  const PixelRect box = clip.box.intersection(place);
+  if (box.is_empty() || image.pixels.empty()) return;
+  struct Sample {
+    std::int32_t at, next;
+    std::uint32_t part;
+  };
+  // The middle of a pixel lies between the middles of two pixels of the image.
+  const auto sample = [](int pixel, int pixels, int size) {
+    const std::int64_t middle = (std::int64_t{2 * pixel + 1} * size * 256 / pixels - 256) / 2;
+    const auto at = static_cast<std::int32_t>(std::clamp<std::int64_t>(middle >> 8, 0, size - 1));
+    return Sample{at, std::min(at + 1, size - 1), middle < 0 ? 0 : static_cast<std::uint32_t>(middle & 255)};
+  };
+  std::vector<Sample> columns;
+  for (int px = box.left; px < box.right; px++)
+    columns.push_back(sample(px - place.left, place.right - place.left, image.width));
+  std::vector<std::uint32_t> mix(static_cast<std::size_t>(image.width)), row(columns.size());
+  const int first = columns.front().at, count = columns.back().next + 1 - first;
+  for (int py = box.top; py < box.bottom; py++) {
+    const auto [upper, lower, part] = sample(py - place.top, place.bottom - place.top, image.height);
+    const std::uint32_t* source = image.pixels.data() + first;
+    mix_rows(mix.data() + first, source + static_cast<std::ptrdiff_t>(upper) * image.width,
+             source + static_cast<std::ptrdiff_t>(lower) * image.width, count, part);
+    for (std::size_t i = 0; i < columns.size(); i++)
+      row[i] = mixed(mix[static_cast<std::size_t>(columns[i].at)],
+                     mix[static_cast<std::size_t>(columns[i].next)], columns[i].part);
+    draw_row(to, clip, box, py, row.data() - box.left, opacity, shape);
   }
 }
 

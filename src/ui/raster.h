@@ -56,5 +56,9 @@ void draw_bitmap(Pixels to, const RasterClip& clip, const Bitmap& bitmap, int x,
 // Only what lies in `shape` shows.
 void draw_image(Pixels to, const RasterClip& clip, const RenderImage& image, int x, int y, float opacity,
                 const RoundRect& shape);
+// The image in the size of the place, without a copy of it: for pictures that change with every frame. Below
+// half of its own size pixels would be left out.
+void draw_scaled(Pixels to, const RasterClip& clip, const RenderImage& image, const PixelRect& place,
+                 float opacity, const RoundRect& shape);
 
 }  // namespace tarv::ui

@@ -173,6 +173,10 @@ struct Surface::Parts {
   void paint(const ImageShape& shape, Rect rect, const RasterClip& clip) {
     const auto [width_px, height_px] =
         fitted({shape.image->width, shape.image->height}, {rect.width, rect.height}, shape.fit);
+    const RenderImage& source = *shape.image;
+    if (!is_near(source, {width_px, height_px}) && width_px * 2 >= source.width &&
+        height_px * 2 >= source.height)
+      return paint_scaled(shape, {width_px, height_px}, rect, clip);
     const RenderImage& image = in_size(shape.image, {width_px, height_px}, rect);
     const int x = static_cast<int>(std::lround(rect.x + (rect.width - static_cast<float>(image.width)) / 2));
     const int y =
@@ -185,10 +189,31 @@ struct Surface::Parts {
     draw_image(target(), clip, image, x, y, shape.opacity, RoundRect(shown, radius));
   }
 
+  // Then it is painted as it is.
+  static bool is_near(const RenderImage& image, PixelSize size) {
+    const auto near = [](int have, int want) { return std::abs(have - want) <= want / 200; };
+    return near(image.width, size.width) && near(image.height, size.height);
+  }
+
+  void paint_scaled(const ImageShape& shape, PixelSize size, Rect rect, const RasterClip& clip) {
+    const int x = static_cast<int>(std::lround(rect.x + (rect.width - static_cast<float>(size.width)) / 2));
+    const int y = static_cast<int>(std::lround(rect.y + (rect.height - static_cast<float>(size.height)) / 2));
+    const Rect shown = rect.intersection({static_cast<float>(x), static_cast<float>(y),
+                                          static_cast<float>(size.width), static_cast<float>(size.height)});
+    std::array<float, 4> radius = shape.radius;
+    for (float& r : radius) r *= scale;
+    const RasterClip inside{
+        clip.box.intersection({static_cast<int>(std::floor(shown.x)), static_cast<int>(std::floor(shown.y)),
+                               static_cast<int>(std::ceil(shown.right())),
+                               static_cast<int>(std::ceil(shown.bottom()))}),
+        clip.round};
+    draw_scaled(target(), inside, *shape.image, {x, y, x + size.width, y + size.height}, shape.opacity,
+                RoundRect(shown, radius));
+  }
+
   // Pictures from files come in the size that shows. Others are scaled here, where speed counts most.
   const RenderImage& in_size(const Picture& source, PixelSize size, Rect box) {
-    const auto near = [](int have, int want) { return std::abs(have - want) <= want / 200; };
-    if (near(source->width, size.width) && near(source->height, size.height)) return *source;
+    if (is_near(*source, size)) return *source;
     // Of a strip that covers a box, the middle: all of it could be gigabytes.
     const auto middle = [](int whole, int& shown, float room) {
       if (static_cast<float>(shown) < 4 * room + 64) return whole;
