@@ -1,5 +1,5 @@
-// What the system answers when it refuses. native/ speaks errno; engine/base/system_error.h turns it into the
-// engine's errors.
+// What the system answers when it refuses. native/ speaks errno; engine/base/system/system_error.h turns it
+// into the engine's errors.
 #pragma once
 
 #include <cerrno>

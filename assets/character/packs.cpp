@@ -1,7 +1,7 @@
 #include "assets/character/packs.h"
 
 #include "assets/character/pen.h"
-#include "engine/base/files.h"
+#include "engine/base/files/files.h"
 
 namespace tarv::character {
 

@@ -8,8 +8,8 @@
 #include <string_view>
 #include <variant>
 
-#include "engine/base/json.h"
-#include "engine/base/output.h"
+#include "engine/base/json/json.h"
+#include "engine/base/system/output.h"
 
 namespace tarv {
 

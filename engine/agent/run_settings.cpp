@@ -2,11 +2,11 @@
 
 #include "engine/auth/credential_check.h"
 #include "engine/auth/status.h"
-#include "engine/base/clock.h"
-#include "engine/base/env.h"
-#include "engine/base/paths.h"
-#include "engine/config/env.h"
-#include "engine/config/models.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/system/env.h"
+#include "engine/config/connections/models.h"
+#include "engine/config/settings/env.h"
 
 namespace tarv {
 namespace {
@@ -66,7 +66,7 @@ void applyOptions(LoadedSettings& out, const Settings& settings, const RunReques
 }
 
 Result<> chooseModel(LoadedSettings& out, const SettingsLoadResult& loaded, const RunRequest& request) {
-  const auto saved = providers::resolveStartModel(loaded.settings, out.model.provider);
+  const auto saved = connections::resolveStartModel(loaded.settings, out.model.provider);
   if (saved) out.savedModel = *saved;
   if (request.model) {
     out.model.model = *request.model;
@@ -79,7 +79,7 @@ Result<> chooseModel(LoadedSettings& out, const SettingsLoadResult& loaded, cons
   }
   if (saved) {
     out.model.model = *saved;
-    out.modelSource = loaded.provenance.ofModel(providers::providerName(out.model.provider));
+    out.modelSource = loaded.provenance.ofModel(base::providerName(out.model.provider));
   } else if (request.needsModel) {
     return fail(saved.error());
   }
@@ -88,15 +88,15 @@ Result<> chooseModel(LoadedSettings& out, const SettingsLoadResult& loaded, cons
 
 }  // namespace
 
-Result<LoadedSettings> settings::loadCommandSettings(const RunRequest& request) {
+Result<LoadedSettings> run::loadCommandSettings(const RunRequest& request) {
   LoadedSettings out;
-  out.workspace = TRY(paths::realPath(request.workspace));
+  out.workspace = TRY(fs::realPath(request.workspace));
   out.userHome = env::homeDir();
   const bool needsProvider = request.needsModel || request.needsCredential;
   SettingsLoadResult loaded =
-      TRY(parseSettings({.userHome = out.userHome,
-                         .workspace = out.workspace,
-                         .ignoreProviderSelection = request.provider || !needsProvider}));
+      TRY(settings::parseSettings({.userHome = out.userHome,
+                                   .workspace = out.workspace,
+                                   .ignoreProviderSelection = request.provider || !needsProvider}));
   loaded.settings.overlay(request.overrides);
   out.model.provider = request.provider ? TRY(loaded.resolveProvider(*request.provider)) : loaded.provider();
   if (const ConfiguredProvider* connection = loaded.connectionOf(out.model.provider))
@@ -120,8 +120,8 @@ Result<LoadedSettings> settings::loadCommandSettings(const RunRequest& request) 
   return out;
 }
 
-Result<std::optional<Credential>> settings::renewCredential(LoadedSettings& settings, CredentialKind kind,
-                                                            CredentialRefresh mode, const CancelToken& cancel) {
+Result<std::optional<Credential>> run::renewCredential(LoadedSettings& settings, CredentialKind kind,
+                                                       CredentialRefresh mode, const CancelToken& cancel) {
   std::optional<Credential>& used = settings.credential.credential;
   std::optional<Credential> now;
   if (used && auth::isSignIn(kind)) {

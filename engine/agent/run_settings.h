@@ -8,8 +8,8 @@
 
 #include "engine/agent/turn/turn_host.h"
 #include "engine/auth/credentials.h"
-#include "engine/config/run_flags.h"
-#include "engine/config/settings.h"
+#include "engine/config/settings/run_flags.h"
+#include "engine/config/settings/settings.h"
 
 namespace tarv {
 
@@ -65,14 +65,15 @@ struct LoadedSettings : PlainSettings {
   std::vector<SettingsNotice> notices;
 };
 
-namespace settings {
+namespace run {
 
 // Errors: those of parseSettings, resolveStartModel and resolveCredential; a missing credential is none.
 Result<LoadedSettings> loadCommandSettings(const RunRequest& request);
-// TurnHost::refreshCredential for a run with these settings, which keep what it finds: the user's environment, a
-// sign-in elsewhere or the provider may have another secret by now. Nothing when there is none.
+// TurnHost::refreshCredential for a run with these settings, which keep what it finds: the user's
+// environment, a sign-in elsewhere or the provider may have another secret by now. Nothing when there is
+// none.
 Result<std::optional<Credential>> renewCredential(LoadedSettings& settings, CredentialKind kind,
                                                   CredentialRefresh mode, const CancelToken& cancel);
 
-}  // namespace settings
+}  // namespace run
 }  // namespace tarv

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/config/test_home.h"
+#include "engine/config/settings/test_home.h"
 
 namespace tarv {
 namespace {
@@ -15,10 +15,10 @@ class RunSettings : public testing::Test {
   }
   // The provider, model and secret of a run, or the error's name.
   std::string run() {
-    const auto loaded = settings::loadCommandSettings(request);
+    const auto loaded = run::loadCommandSettings(request);
     if (!loaded) return std::string(errorName(loaded.error()));
     const auto& credential = loaded->credential.credential;
-    return std::string(providers::providerName(loaded->model.provider)) + " " + loaded->model.model + " " +
+    return std::string(base::providerName(loaded->model.provider)) + " " + loaded->model.model + " " +
            (credential ? "'" + std::string(credential->secret.view()) + "'" : "-");
   }
 
@@ -76,11 +76,11 @@ TEST_F(RunSettings, AMistakeInTheSavedProviderLeavesTheOthersUsable) {
 TEST_F(RunSettings, AWorkspacesRulesStandInTheirWhole) {
   const std::string global = R"("permission": {"bash": "allow"})";
   home.writeSettings("{" + global + "}");
-  EXPECT_EQ(settings::loadCommandSettings(request)->permissionRules,
+  EXPECT_EQ(run::loadCommandSettings(request)->permissionRules,
             (std::vector<PermissionRule>{{"bash", "*", RuleAction::allow}}));
   home.writeSettings("{" + global + R"(, "workspaces": {")" + home.workspace() +
                      R"(": {"permission": {"edit": "deny"}}}})");
-  EXPECT_EQ(settings::loadCommandSettings(request)->permissionRules,
+  EXPECT_EQ(run::loadCommandSettings(request)->permissionRules,
             (std::vector<PermissionRule>{{"edit", "*", RuleAction::deny}}));
 }
 
@@ -93,7 +93,7 @@ TEST_F(RunSettings, TheCommandLineStandsAboveAll) {
   home.set("TARV_SOUND", "on");
   request.contextLimits = {{ContextLimitKind::skillChunk, 3, false}};
   request.fastMode = false;
-  const auto loaded = settings::loadCommandSettings(request);
+  const auto loaded = run::loadCommandSettings(request);
   ASSERT_TRUE(loaded);
   EXPECT_EQ(loaded->permissionMode, PermissionMode::ask);
   EXPECT_EQ(loaded->maxAgentSteps, 9u);

@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 
 #include "engine/auth/status.h"
-#include "engine/base/text.h"
-#include "engine/base/trace.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/text.h"
 #include "engine/providers/failure.h"
 
 namespace tarv::run {

@@ -5,10 +5,10 @@
 #include <thread>
 
 #include "engine/auth/sign_in_helper.h"
-#include "engine/base/clock.h"
-#include "engine/base/env.h"
-#include "engine/base/trace.h"
-#include "engine/config/provider_definition.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/system/env.h"
+#include "engine/base/system/trace.h"
+#include "engine/config/connections/provider_definition.h"
 
 namespace tarv {
 namespace {
@@ -73,7 +73,7 @@ Result<CommandAuth::Slot*> CommandAuth::claim(const ConnectionDigest& connection
 Result<CommandTokens::Token> CommandAuth::obtain(const ConfiguredProvider& provider,
                                                  const CallControl& control) {
   std::unique_lock lock(mutex_);
-  Slot& slot = *TRY(claim(providers::configuredProviderDigest(provider)));
+  Slot& slot = *TRY(claim(connections::configuredProviderDigest(provider)));
   if (slot.token && slot.expiresAt && clock::nowMs() / 1000 >= *slot.expiresAt - expiryMargin) {
     slot.trace("token_expired", fmt::format(" gen={}", slot.token->generation));
     slot.token.reset();
@@ -161,7 +161,7 @@ void CommandAuth::refuse(const ConnectionDigest& connection, std::uint32_t gener
 
 std::optional<std::string> CommandAuth::failure(const ConfiguredProvider& provider) const {
   const std::lock_guard guard(mutex_);
-  const Slot* slot = find(providers::configuredProviderDigest(provider));
+  const Slot* slot = find(connections::configuredProviderDigest(provider));
   return slot ? slot->failure : std::nullopt;
 }
 

@@ -6,7 +6,7 @@
 #include <mutex>
 #include <vector>
 
-#include "engine/config/command_tokens.h"
+#include "engine/config/connections/command_tokens.h"
 
 namespace tarv {
 

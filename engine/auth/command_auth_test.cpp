@@ -5,8 +5,8 @@
 #include <thread>
 
 #include "engine/auth/sign_in_helper.h"
-#include "engine/base/clock.h"
-#include "engine/base/test_folder.h"
+#include "engine/base/files/test_folder.h"
+#include "engine/base/system/clock.h"
 
 namespace tarv {
 namespace {
@@ -61,7 +61,7 @@ class CommandTokensTest : public testing::Test {
 TEST_F(CommandTokensTest, OneRunServesAllUntilTheTokenIsRefused) {
   const ConfiguredProvider c =
       connection(R"(printf x >> runs; sleep 0.1; echo "{\"token\": \"t$(wc -c < runs)\"}")");
-  const ConnectionDigest digest = providers::configuredProviderDigest(c);
+  const ConnectionDigest digest = connections::configuredProviderDigest(c);
   std::vector<std::jthread> callers;
   for (int i = 0; i < 4; ++i) {
     callers.emplace_back([&] {

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "engine/base/clock.h"
-#include "engine/base/text.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/text/text.h"
 
 namespace tarv::auth {
 namespace {

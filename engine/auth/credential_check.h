@@ -12,7 +12,7 @@ bool fitsProvider(CredentialKind kind, ProviderKind provider);
 bool isUsable(const Credential& credential, ProviderKind provider, std::int64_t nowMs);
 
 // What a failure to read or to renew a credential means for the user: an error that
-// providers::runFailureText has a sentence for, or None when signing in again is all there is to do.
+// connections::runFailureText has a sentence for, or None when signing in again is all there is to do.
 Error failureForUser(CredentialKind kind, Error error);
 
 // The credential that may be used now; nothing when the user has to sign in or to set a key.

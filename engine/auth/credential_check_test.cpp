@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/base/clock.h"
+#include "engine/base/system/clock.h"
 
 namespace tarv {
 namespace {

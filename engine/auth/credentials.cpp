@@ -1,8 +1,8 @@
 #include "engine/auth/credentials.h"
 
-#include "engine/base/trace.h"
-#include "engine/config/env.h"
-#include "engine/config/gateway_endpoint.h"
+#include "engine/base/system/trace.h"
+#include "engine/config/connections/gateway_endpoint.h"
+#include "engine/config/settings/env.h"
 
 namespace tarv::auth {
 namespace {
@@ -42,7 +42,7 @@ Read readSignIn(CredentialKind kind, const RenewalRequest& request) {
 }
 
 Read readSource(CredentialKind kind, const RenewalRequest& request) {
-  if (isGatewayKind(kind)) TRY(gateway::checkCredentialsAllowed());
+  if (isGatewayKind(kind)) TRY(connections::checkGatewayCredentialsAllowed());
   switch (kind) {
     case CredentialKind::quorvelOidcToken:
       return fromVariable("QUORVEL_OIDC_TOKEN", kind);
@@ -90,7 +90,7 @@ class Resolver {
 };
 
 Result<CredentialResolution> resolveGateway(Resolver resolver, std::optional<CredentialKind> selected) {
-  if (const auto allowed = gateway::checkCredentialsAllowed(); !allowed) {
+  if (const auto allowed = connections::checkGatewayCredentialsAllowed(); !allowed) {
     resolver.out.failure = {allowed.error(), CredentialKind::aiGatewayApiKey};
     return std::move(resolver.out);
   }
@@ -133,7 +133,7 @@ std::string_view credentialLabel(CredentialKind kind) {
     case CredentialKind::quorvelOidcToken:
       return "QUORVEL_OIDC_TOKEN";
     case CredentialKind::aiGatewayApiKey:
-      return gateway::endpoint().baseUrl.empty() ? "AI_GATEWAY_API_KEY" : "gateway endpoint";
+      return connections::gatewayEndpoint().baseUrl.empty() ? "AI_GATEWAY_API_KEY" : "gateway endpoint";
     case CredentialKind::tarvLogin:
       return "tarv login";
     case CredentialKind::storedKey:

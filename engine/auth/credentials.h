@@ -7,7 +7,7 @@
 #include "engine/auth/oauth/renewal.h"
 #include "engine/auth/store/stored_key.h"
 #include "engine/base/credential.h"
-#include "engine/config/provider_config.h"
+#include "engine/config/connections/provider_config.h"
 
 namespace tarv {
 

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/auth/status.h"
-#include "engine/config/test_home.h"
+#include "engine/config/settings/test_home.h"
 
 namespace tarv {
 namespace {

@@ -2,13 +2,13 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/display_text.h"
-#include "engine/base/json_document.h"
-#include "engine/base/process.h"
+#include "engine/base/json/json_document.h"
 #include "engine/base/secrets/redact.h"
-#include "engine/base/text.h"
-#include "engine/base/utf8.h"
-#include "engine/config/provider_definition.h"
+#include "engine/base/system/process.h"
+#include "engine/base/text/display_text.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
+#include "engine/config/connections/provider_definition.h"
 
 namespace tarv::auth {
 namespace {
@@ -25,7 +25,7 @@ Result<std::vector<net::Header>> readHeaders(json::Field field) {
   if (!field.exists()) return headers;
   if (!field.is(json::Kind::object) || field.size() > 16) return broken;
   for (const auto [name, member] : field.members()) {
-    const bool named = text::isName(name, 64, "-") && !providers::isReservedHeaderName(name);
+    const bool named = text::isName(name, 64, "-") && !connections::isReservedHeaderName(name);
     const bool repeated = std::ranges::any_of(
         headers, [name](const net::Header& header) { return text::equalsIgnoreCase(header.name, name); });
     const auto value = member.text();
@@ -56,7 +56,7 @@ HelperFailure failureOf(const process::ProcessResult& run) {
   std::string text = fmt::format("the helper exited with status {}", run.end.value);
   const std::string_view said = run.errorOutput;
   const std::string_view line = text::trim(said.substr(0, said.find('\n')), " \t\r");
-  if (!line.empty()) text += ": " + terminal::sanitized(redact::redactSecrets(line));
+  if (!line.empty()) text += ": " + text::sanitized(redact::redactSecrets(line));
   return {"exited", std::move(text)};
 }
 

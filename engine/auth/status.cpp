@@ -5,10 +5,10 @@
 #include <algorithm>
 
 #include "engine/auth/credential_check.h"
-#include "engine/base/clock.h"
-#include "engine/base/text.h"
-#include "engine/config/provider_errors.h"
-#include "engine/config/settings_file.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/text/text.h"
+#include "engine/config/connections/provider_errors.h"
+#include "engine/config/settings/settings_file.h"
 
 namespace tarv::auth {
 namespace {
@@ -155,7 +155,7 @@ std::optional<std::string> describeMissingCredential(const CredentialRequest& re
     Error error = failureForUser(kind, resolution.failure->error);
     if (kind == CredentialKind::googleSubscription && error == Error::None)
       error = Error::GoogleSignInRequired;
-    if (auto text = providers::runFailureText(error)) return text;
+    if (auto text = connections::runFailureText(error)) return text;
   }
   return missingText(request, resolution);
 }

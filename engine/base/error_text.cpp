@@ -1,6 +1,6 @@
 #include "engine/base/error_text.h"
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 
 namespace tarv {
 

@@ -1,6 +1,6 @@
 #include "engine/base/provider_ref.h"
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 
 namespace tarv {
 namespace {
@@ -23,25 +23,25 @@ std::optional<CredentialKind> parseCredentialKind(std::string_view name) {
   return static_cast<CredentialKind>(kind - credentialKinds.begin());
 }
 
-std::optional<ReasoningEffort> settings::parseAutoOrName(std::string_view text) {
+std::optional<ReasoningEffort> base::parseAutoOrName(std::string_view text) {
   for (std::string_view word : {"auto", "adaptive", "default"})
     if (text::equalsIgnoreCase(text, word)) return ReasoningEffort{};
   if (!text::isName(text, maxName, "_-.")) return std::nullopt;
   return ReasoningEffort{std::string(text)};
 }
 
-std::string_view providers::providerName(const ProviderRef& provider) {
+std::string_view base::providerName(const ProviderRef& provider) {
   if (provider.kind == ProviderKind::custom) return provider.name;
   return builtInProviders.at(static_cast<std::size_t>(provider.kind));
 }
 
-Result<> providers::checkCustomName(std::string_view name) {
+Result<> base::checkCustomName(std::string_view name) {
   if (name.size() > maxName) return fail(Error::LimitExceeded);
   if (!text::isName(name, maxName) || !text::isLetter(name.front())) return fail(Error::InvalidProviderId);
   return {};
 }
 
-Result<ProviderRef> providers::parseProviderName(std::string_view text) {
+Result<ProviderRef> base::parseProviderName(std::string_view text) {
   for (std::size_t kind = 0; kind < builtInProviders.size(); ++kind)
     if (text::equalsIgnoreCase(text, builtInProviders[kind]))
       return ProviderRef{static_cast<ProviderKind>(kind), {}, {}};
@@ -49,14 +49,14 @@ Result<ProviderRef> providers::parseProviderName(std::string_view text) {
   return ProviderRef{ProviderKind::custom, std::string(text), {}};
 }
 
-std::string providers::callKey(const ProviderRef& provider, std::string_view model) {
+std::string base::callKey(const ProviderRef& provider, std::string_view model) {
   std::string key(providerName(provider));
   key += '\0';
   key += model;
   return key;
 }
 
-bool reasoning::bindingMatches(const ModelRef& from, const ModelRef& to) {
+bool base::bindingMatches(const ModelRef& from, const ModelRef& to) {
   if (from.provider.kind != to.provider.kind || from.model != to.model) return false;
   if (from.provider.kind != ProviderKind::custom) return true;
   return from.provider.name == to.provider.name && from.provider.digest &&

@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "engine/base/digest.h"
+#include "engine/base/digest/digest.h"
 #include "engine/base/error.h"
 
 namespace tarv {
@@ -63,13 +63,13 @@ struct ReasoningEffort {
   bool operator==(const ReasoningEffort&) const = default;
 };
 
-namespace settings {
+namespace base {
 // "auto", "adaptive" and "default" in any case are automatic; other texts must be 1 to 64 letters, digits,
 // '.', '_' or '-'. Nothing for any other text.
 std::optional<ReasoningEffort> parseAutoOrName(std::string_view text);
-}  // namespace settings
+}  // namespace base
 
-namespace providers {
+namespace base {
 
 // "gateway", "codex", "grok", "google", or the custom connection's own name.
 std::string_view providerName(const ProviderRef& provider);
@@ -83,12 +83,12 @@ Result<> checkCustomName(std::string_view name);
 // Name, NUL, model id: the key under which measurements of one model are remembered.
 std::string callKey(const ProviderRef& provider, std::string_view model);
 
-}  // namespace providers
+}  // namespace base
 
-namespace reasoning {
+namespace base {
 // Whether reasoning that `from` produced may be sent to `to`: the same model of the same provider. A custom
 // connection must carry the same digest on both sides, so that reasoning never reaches a changed endpoint.
 bool bindingMatches(const ModelRef& from, const ModelRef& to);
-}  // namespace reasoning
+}  // namespace base
 
 }  // namespace tarv

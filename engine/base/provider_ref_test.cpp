@@ -6,34 +6,33 @@ namespace tarv {
 namespace {
 
 TEST(ProviderRef, parsesNames) {
-  EXPECT_EQ(providers::parseProviderName("Google")->kind, ProviderKind::google);
-  EXPECT_EQ(providers::parseProviderName("my-box_2"), (ProviderRef{ProviderKind::custom, "my-box_2", {}}));
-  EXPECT_EQ(providers::parseProviderName("2box").error(), Error::InvalidProviderId);
-  EXPECT_EQ(providers::parseProviderName("").error(), Error::InvalidProviderId);
-  EXPECT_EQ(providers::parseProviderName(std::string(65, 'a')).error(), Error::LimitExceeded);
+  EXPECT_EQ(base::parseProviderName("Google")->kind, ProviderKind::google);
+  EXPECT_EQ(base::parseProviderName("my-box_2"), (ProviderRef{ProviderKind::custom, "my-box_2", {}}));
+  EXPECT_EQ(base::parseProviderName("2box").error(), Error::InvalidProviderId);
+  EXPECT_EQ(base::parseProviderName("").error(), Error::InvalidProviderId);
+  EXPECT_EQ(base::parseProviderName(std::string(65, 'a')).error(), Error::LimitExceeded);
 }
 
 TEST(ReasoningEffort, parsesAutomaticAndNames) {
-  EXPECT_TRUE(settings::parseAutoOrName("AUTO")->automatic());
-  EXPECT_EQ(settings::parseAutoOrName("high")->name, "high");
-  for (std::string refused : {"", "very high", "hoch\xc3\xb6"})
-    EXPECT_FALSE(settings::parseAutoOrName(refused));
-  EXPECT_FALSE(settings::parseAutoOrName(std::string(65, 'a')));
+  EXPECT_TRUE(base::parseAutoOrName("AUTO")->automatic());
+  EXPECT_EQ(base::parseAutoOrName("high")->name, "high");
+  for (std::string refused : {"", "very high", "hoch\xc3\xb6"}) EXPECT_FALSE(base::parseAutoOrName(refused));
+  EXPECT_FALSE(base::parseAutoOrName(std::string(65, 'a')));
 }
 
 TEST(ReasoningBinding, holdsForTheSameModelOfAnUnchangedConnection) {
   ModelRef codex{{ProviderKind::codex, {}, {}}, "m"};
   ModelRef grok{{ProviderKind::grok, {}, {}}, "m"};
-  EXPECT_TRUE(reasoning::bindingMatches(codex, codex));
-  EXPECT_FALSE(reasoning::bindingMatches(codex, grok));
+  EXPECT_TRUE(base::bindingMatches(codex, codex));
+  EXPECT_FALSE(base::bindingMatches(codex, grok));
 
   ModelRef box{{ProviderKind::custom, "box", ConnectionDigest{1}}, "m"};
   ModelRef changed = box, unknown = box;
   changed.provider.digest = ConnectionDigest{2};
   unknown.provider.digest.reset();
-  EXPECT_TRUE(reasoning::bindingMatches(box, box));
-  EXPECT_FALSE(reasoning::bindingMatches(box, changed));
-  EXPECT_FALSE(reasoning::bindingMatches(unknown, unknown));
+  EXPECT_TRUE(base::bindingMatches(box, box));
+  EXPECT_FALSE(base::bindingMatches(box, changed));
+  EXPECT_FALSE(base::bindingMatches(unknown, unknown));
 }
 
 }  // namespace

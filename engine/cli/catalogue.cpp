@@ -310,7 +310,7 @@ constexpr CommandSpec commands[] = {
     },
 };
 
-constexpr auto globalFlagRecords = std::to_array<FlagSpec>({
+constexpr auto globalFlagRecords = std::to_array<args::FlagSpec>({
     {"--context-limit <spec>"},
     {"--add-dir <path>"},
     {"--no-additional-dirs"},
@@ -338,7 +338,8 @@ constexpr auto globalFlagRecords = std::to_array<FlagSpec>({
 
 // What a mistyped flag may have meant where a command was expected.
 constexpr auto startFlagRecords =
-    globalFlagRecords + std::to_array<FlagSpec>({{"--help"}, {"--version"}, {"--continue"}, {"--resume"}});
+    globalFlagRecords +
+    std::to_array<args::FlagSpec>({{"--help"}, {"--version"}, {"--continue"}, {"--resume"}});
 
 // Whether the word names the command. A shell may pass a blank after it, inside quotes.
 bool names(std::string_view word, const CommandSpec& command) {
@@ -363,10 +364,10 @@ const CommandSpec& specOf(Command command) {
 bool isListed(Command command) {
   return !specOf(command).unlisted && !isHidden(command);
 }
-FlagSet globalFlags() {
+args::FlagSet globalFlags() {
   return globalFlagRecords;
 }
-FlagSet startFlags() {
+args::FlagSet startFlags() {
   return startFlagRecords;
 }
 
@@ -381,7 +382,7 @@ std::optional<Command> findCommand(std::string_view word) {
 std::string_view suggestCommand(std::string_view word) {
   if (word == "version") return "--version";
   if (word == "continue") return "--continue";
-  DidYouMean meant(word, word.size() < 5 ? 1 : 2);
+  args::DidYouMean meant(word, word.size() < 5 ? 1 : 2);
   for (std::size_t i = 0; i < std::size(commands); ++i) {
     const auto command = static_cast<Command>(i);
     if (command == Command::resume || isHidden(command)) continue;
@@ -394,7 +395,7 @@ std::string_view suggestCommand(std::string_view word) {
   return meant.best();
 }
 
-std::optional<Command> findHelpRequest(Args args) {
+std::optional<Command> findHelpRequest(args::Args args) {
   if (args.size() < 2) return {};
   const auto command = findCommand(args[0]);
   if (!command || command == Command::help || args[0] == "resume") return {};

@@ -44,9 +44,9 @@ const CommandSpec& specOf(Command command);
 bool isListed(Command command);
 
 // The flags that may stand before a command word.
-FlagSet globalFlags();
+args::FlagSet globalFlags();
 // These, and those that stand in the place of a command: what a mistyped one may have meant.
-FlagSet startFlags();
+args::FlagSet startFlags();
 
 // The command that a word names, by its name or an alias.
 std::optional<Command> findCommand(std::string_view word);
@@ -55,6 +55,6 @@ std::optional<Command> findCommand(std::string_view word);
 std::string_view suggestCommand(std::string_view word);
 
 // The command whose help is asked for: a command word, then `--help` or `-h` anywhere after it.
-std::optional<Command> findHelpRequest(Args args);
+std::optional<Command> findHelpRequest(args::Args args);
 
 }  // namespace tarv::cli

@@ -1,23 +1,23 @@
 // The flags of each command, in the order in which help lists them. Only catalogue.cpp reads this file.
 #pragma once
 
-#include "engine/base/args.h"
+#include "engine/base/system/args.h"
 
 namespace tarv::cli {
 
 template <std::size_t N, std::size_t M>
-constexpr std::array<FlagSpec, N + M> operator+(const std::array<FlagSpec, N>& a,
-                                                const std::array<FlagSpec, M>& b) {
-  std::array<FlagSpec, N + M> all;
+constexpr std::array<args::FlagSpec, N + M> operator+(const std::array<args::FlagSpec, N>& a,
+                                                      const std::array<args::FlagSpec, M>& b) {
+  std::array<args::FlagSpec, N + M> all;
   std::ranges::copy(b, std::ranges::copy(a, all.begin()).out);
   return all;
 }
 
-constexpr FlagSpec jsonFlag{"--json", "Emit machine-readable JSON instead of text"};
-constexpr FlagSpec jsonFlags[] = {jsonFlag};
+constexpr args::FlagSpec jsonFlag{"--json", "Emit machine-readable JSON instead of text"};
+constexpr args::FlagSpec jsonFlags[] = {jsonFlag};
 
 // What ask, pr and issue share.
-constexpr auto agentRunFlags = std::to_array<FlagSpec>({
+constexpr auto agentRunFlags = std::to_array<args::FlagSpec>({
     {.text = "--permission-mode <mode>",
      .description = "Set the permission mode for this request: ask, auto, or full-access",
      .choices = "ask auto full-access"},
@@ -47,7 +47,7 @@ constexpr auto agentRunFlags = std::to_array<FlagSpec>({
 
 constexpr auto askFlags =
     agentRunFlags +
-    std::to_array<FlagSpec>({
+    std::to_array<args::FlagSpec>({
         {"--image PATH", "Attach an image file; repeat for multiple images"},
         {"--system TEXT", "Replace the built-in system prompt for this request"},
         jsonFlag,
@@ -69,7 +69,7 @@ constexpr auto askFlags =
         {"--", "Treat every following argument as prompt text"},
     });
 
-constexpr auto acpFlags = std::to_array<FlagSpec>({
+constexpr auto acpFlags = std::to_array<args::FlagSpec>({
     {.text = "--permission-mode <mode>",
      .description = "Set the permission mode for sessions this server starts: ask, auto, or full-access",
      .choices = "ask auto full-access"},
@@ -91,41 +91,41 @@ constexpr auto acpFlags = std::to_array<FlagSpec>({
 });
 
 constexpr auto prFlags =
-    agentRunFlags + std::to_array<FlagSpec>({
+    agentRunFlags + std::to_array<args::FlagSpec>({
                         {"--create", "Publish the drafted pull request via the GitHub CLI"},
                     });
 
-constexpr auto issueFlags = agentRunFlags + std::to_array<FlagSpec>({
+constexpr auto issueFlags = agentRunFlags + std::to_array<args::FlagSpec>({
                                                 {"--create", "Publish the drafted issue via the GitHub CLI"},
                                             });
 
-constexpr auto loginFlags = std::to_array<FlagSpec>({
+constexpr auto loginFlags = std::to_array<args::FlagSpec>({
     {"--api-key", "Paste an AI Gateway or Gemini API key instead of signing in through the browser"},
 });
 
-constexpr auto logoutFlags = std::to_array<FlagSpec>({
+constexpr auto logoutFlags = std::to_array<args::FlagSpec>({
     {"--disconnect", "Also disconnect your Google Account from tarv"},
 });
 
-constexpr auto modFlags = std::to_array<FlagSpec>({
+constexpr auto modFlags = std::to_array<args::FlagSpec>({
     {"--yes", "Skip the install or update confirmation prompt"},
     {"--json", "Print JSON output for list or show"},
 });
 
-constexpr auto doctorFlags = std::to_array<FlagSpec>({
+constexpr auto doctorFlags = std::to_array<args::FlagSpec>({
     {"--all", "Check every area"},
     jsonFlag,
     {"--fix", "Check sessions, and remove old terminal and side folders whose session is gone"},
     {"--deep", "Check sessions, reading every saved file of each one, with no time limit; slower"},
 });
 
-constexpr auto sessionFlags = std::to_array<FlagSpec>({
+constexpr auto sessionFlags = std::to_array<args::FlagSpec>({
     {"--id <id>", "Inspect a saved session by exact id"},
     {"--tail <1-1000>", "Show only the last turns, each under its own number"},
     jsonFlag,
 });
 
-constexpr auto sessionsFlags = std::to_array<FlagSpec>({
+constexpr auto sessionsFlags = std::to_array<args::FlagSpec>({
     {"--live", "List only the sessions an tarv process has open now, with their subagents"},
     {"--all", "List saved sessions across every workspace in this profile"},
     {"--limit <1-100>", "Set the maximum sessions returned per page"},
@@ -133,43 +133,43 @@ constexpr auto sessionsFlags = std::to_array<FlagSpec>({
     jsonFlag,
 });
 
-constexpr auto resumeFlags = std::to_array<FlagSpec>({
+constexpr auto resumeFlags = std::to_array<args::FlagSpec>({
     {"-r", "Short for --resume; with no value, choose a session from a picker"},
     {"last", "Resume the most recent session"},
     {"<id>", "Resume a session by id"},
     {"<folder>", "Resume a session by its folder"},
 });
 
-constexpr auto usageFlags = std::to_array<FlagSpec>({
+constexpr auto usageFlags = std::to_array<args::FlagSpec>({
     {"--period <today|7d|month>", "Select the period, in UTC days (default: month)"},
     jsonFlag,
 });
 
-constexpr auto upgradeFlags = std::to_array<FlagSpec>({
+constexpr auto upgradeFlags = std::to_array<args::FlagSpec>({
     {"--channel <stable|dev>", "Select and remember the release channel"},
     jsonFlag,
 });
 
-constexpr auto replayFlags = std::to_array<FlagSpec>({
+constexpr auto replayFlags = std::to_array<args::FlagSpec>({
     {"--frames", "Render each captured frame"},
     {"--golden <path>", "Write the final rendered grid to a file"},
     {"--frames-dir <path>", "Write rendered frames to a directory"},
     jsonFlag,
 });
 
-constexpr auto configFlags = std::to_array<FlagSpec>({
+constexpr auto configFlags = std::to_array<args::FlagSpec>({
     {"--global", "Only the profile's own settings"},
     {"--workspace", "Only this workspace's override in the profile (list and get)"},
     {"--show-origin", "Start each line with where the value is set"},
     jsonFlag,
 });
 
-constexpr auto slackFlags = std::to_array<FlagSpec>({
+constexpr auto slackFlags = std::to_array<args::FlagSpec>({
     {"--json", "Emit installation metadata without credentials"},
 });
 
 // Taken by some of the subcommands of hook.
-constexpr auto hookFlags = std::to_array<FlagSpec>({
+constexpr auto hookFlags = std::to_array<args::FlagSpec>({
     jsonFlag,
     {"--match <value>", "Tool name, trigger, or other value the hooks match on"},
     {"--input <json>", "JSON object whose keys become the event's fields"},

@@ -8,9 +8,9 @@
 
 namespace tarv::cli {
 
-constexpr FlagSpec mcpListFlags[] = {
+constexpr args::FlagSpec mcpListFlags[] = {
     jsonFlag, {.text = "--connect", .description = "Moved to show NAME", .hidden = true}};
-constexpr FlagSpec mcpAddFlags[] = {
+constexpr args::FlagSpec mcpAddFlags[] = {
     {"--global", "Use mcp.json in the tarv profile (~/.tarv, or $TARV_HOME), the default"},
     {.text = "--profile", .replacement = "use --global"},
     {"--project", "Use the project's .mcp.json"},
@@ -18,15 +18,16 @@ constexpr FlagSpec mcpAddFlags[] = {
     {"--header <KEY=VALUE>", "Send a header to an HTTP server"},
     {"--no-login", "Don't sign in to an HTTP server that needs a login"},
 };
-constexpr FlagSet mcpRemoveFlags{mcpAddFlags, 3};
-constexpr FlagSpec mcpLoginFlags[] = {{"--no-browser", "Print the sign-in address instead of opening it"}};
-constexpr FlagSpec mcpApproveFlags[] = {{"--all", "Approve every project server"}};
-constexpr FlagSpec hookTestFlags[] = {hookFlags[1], hookFlags[2], jsonFlag};
-constexpr FlagSpec hookLogFlags[] = {hookFlags[3], jsonFlag};
-constexpr FlagSet modYesFlags{modFlags.data(), 1};
-constexpr FlagSet modJsonFlags{modFlags.data() + 1, 1};
-constexpr FlagSpec sessionForkFlags[] = {sessionFlags[0], jsonFlag};
-constexpr FlagSpec configSchemaFlags[] = {{"--project", "Print the schema of .tarv.json"}};
+constexpr args::FlagSet mcpRemoveFlags{mcpAddFlags, 3};
+constexpr args::FlagSpec mcpLoginFlags[] = {
+    {"--no-browser", "Print the sign-in address instead of opening it"}};
+constexpr args::FlagSpec mcpApproveFlags[] = {{"--all", "Approve every project server"}};
+constexpr args::FlagSpec hookTestFlags[] = {hookFlags[1], hookFlags[2], jsonFlag};
+constexpr args::FlagSpec hookLogFlags[] = {hookFlags[3], jsonFlag};
+constexpr args::FlagSet modYesFlags{modFlags.data(), 1};
+constexpr args::FlagSet modJsonFlags{modFlags.data() + 1, 1};
+constexpr args::FlagSpec sessionForkFlags[] = {sessionFlags[0], jsonFlag};
+constexpr args::FlagSpec configSchemaFlags[] = {{"--project", "Print the schema of .tarv.json"}};
 
 constexpr SubcommandSpec loginSubcommands[] = {
     {"quorvel", "Quorvel AI Gateway (the default when tarv can't ask in a terminal)", loginFlags},

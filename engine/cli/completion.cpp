@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/display_text.h"
+#include "engine/base/text/display_text.h"
 
 namespace tarv::cli {
 
@@ -15,7 +15,7 @@ Result<int> runCompletion(const CommandCall& call) {
       return commands::failed;
     }
     TRY(call.err.write(fmt::format("tarv completion: unknown shell {}; choose bash, zsh, or fish\n",
-                                   terminal::sanitized(shell))));
+                                   text::sanitized(shell))));
   }
   TRY(commands::writeUsageLine(call));
   return commands::usageError;

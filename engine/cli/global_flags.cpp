@@ -3,10 +3,10 @@
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 
-#include "engine/base/paths.h"
-#include "engine/base/text.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/text/text.h"
 #include "engine/cli/catalogue.h"
-#include "engine/config/value_words.h"
+#include "engine/config/values/value_words.h"
 
 namespace tarv::cli {
 namespace {
@@ -22,12 +22,12 @@ bool isProfileName(std::string_view name) {
 // A descriptor that a shell has not already used for something else.
 std::optional<std::int32_t> parseKeyFd(std::string_view text) {
   if (text.starts_with('+')) text.remove_prefix(1);
-  const auto number = settings::parseWholeNumber(text, std::numeric_limits<std::int32_t>::max());
+  const auto number = values::parseWholeNumber(text, std::numeric_limits<std::int32_t>::max());
   if (!number || *number < 3) return {};
   return static_cast<std::int32_t>(*number);
 }
 
-Result<> apply(GlobalFlags& flags, const Arg& arg) {
+Result<> apply(GlobalFlags& flags, const args::Arg& arg) {
   if (TRY(applyAgentRunFlag(flags.run, arg))) return {};
   if (arg.is("--context-limit")) {
     flags.contextLimits.push_back(TRY(contextLimits::parseOverride(arg.text)));
@@ -43,7 +43,7 @@ Result<> apply(GlobalFlags& flags, const Arg& arg) {
     if (!isProfileName(arg.text)) return fail(Error::InvalidProfileName);
     flags.profile = arg.text;
   } else if (arg.is("--instances")) {
-    const auto count = settings::parseWholeNumber(arg.text);
+    const auto count = values::parseWholeNumber(arg.text);
     if (!count || *count == 0) return fail(Error::InvalidInstancesValue);
     flags.instances = *count;
   } else if (arg.is("--control-dir")) {
@@ -58,23 +58,22 @@ Result<> apply(GlobalFlags& flags, const Arg& arg) {
 }
 
 // The flag as one argument, for a session that may start in another folder.
-std::string forwardedText(const Arg& arg) {
+std::string forwardedText(const args::Arg& arg) {
   if (!arg.flag->takesValue()) return std::string(arg.flag->name());
   std::string value(arg.text);
   if (arg.is("--add-dir") && !value.starts_with('/')) {
-    if (const auto here = paths::realPath("."))
-      value = fmt::format("{}/{}", *here == "/" ? "" : *here, value);
+    if (const auto here = fs::realPath(".")) value = fmt::format("{}/{}", *here == "/" ? "" : *here, value);
   }
   return fmt::format("{}={}", arg.flag->name(), value);
 }
 
-bool controlsThisSession(const Arg& arg) {
+bool controlsThisSession(const args::Arg& arg) {
   return arg.is("--instances") || arg.is("--control-dir") || arg.is("--control-key-fd");
 }
 
-std::expected<GlobalLine, LineError> parse(Args args, bool leadingOnly) {
+std::expected<GlobalLine, LineError> parse(args::Args args, bool leadingOnly) {
   GlobalLine line;
-  ArgCursor cursor(globalFlags(), args, {.leadingOnly = leadingOnly});
+  args::ArgCursor cursor(globalFlags(), args, {.leadingOnly = leadingOnly});
   while (true) {
     const auto arg = cursor.next();
     if (!arg) return std::unexpected(LineError{arg.error(), cursor.issue()});
@@ -107,10 +106,10 @@ std::string contextLimitNames() {
 
 }  // namespace
 
-std::expected<GlobalLine, LineError> parseLeadingFlags(Args args) {
+std::expected<GlobalLine, LineError> parseLeadingFlags(args::Args args) {
   return parse(args, true);
 }
-std::expected<GlobalLine, LineError> parseWholeLine(Args args) {
+std::expected<GlobalLine, LineError> parseWholeLine(args::Args args) {
   return parse(args, false);
 }
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/base/paths.h"
+#include "engine/base/files/paths.h"
 
 namespace tarv::cli {
 namespace {
@@ -35,7 +35,7 @@ TEST(GlobalFlags, AreForwardedWithoutTheirFolder) {
                                   "--control-dir", "d", "--control-key-fd", "+3"});
   EXPECT_EQ(flags.addDirs, (std::vector<std::string>{"src", "/a"}));
   EXPECT_EQ(flags.controlKeyFd, 3);
-  EXPECT_EQ(flags.forwarded, (std::vector<std::string>{"--add-dir=" + *paths::realPath(".") + "/src",
+  EXPECT_EQ(flags.forwarded, (std::vector<std::string>{"--add-dir=" + *fs::realPath(".") + "/src",
                                                        "--add-dir=/a", "--no-fast"}));
 }
 

@@ -4,8 +4,8 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/text.h"
-#include "engine/base/text_width.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/text_width.h"
 
 namespace tarv::cli {
 namespace {
@@ -222,14 +222,14 @@ std::string commandHelp(const CommandSpec& command) {
     appendHeading(out, "Commands:");
     appendSubcommands(out, command.subcommands, "", subcommandColumn(command.subcommands, 0));
   }
-  std::vector<FlagSpec> flags;
+  std::vector<args::FlagSpec> flags;
   std::ranges::copy_if(command.flags, std::back_inserter(flags),
-                       [](const FlagSpec& flag) { return flag.replacement.empty() && !flag.hidden; });
+                       [](const args::FlagSpec& flag) { return flag.replacement.empty() && !flag.hidden; });
   if (!flags.empty()) {
     appendHeading(out, "Options:");
     const std::size_t column =
-        std::ranges::max(flags, {}, [](const FlagSpec& flag) { return flag.text.size(); }).text.size();
-    for (const FlagSpec& flag : flags)
+        std::ranges::max(flags, {}, [](const args::FlagSpec& flag) { return flag.text.size(); }).text.size();
+    for (const args::FlagSpec& flag : flags)
       out += fmt::format("  {:<{}}  {}\n", flag.text, column, flag.description);
   }
   if (!command.notes.empty()) out += fmt::format("\n{}", command.notes);

@@ -1,6 +1,6 @@
 #include "engine/cli/language.h"
 
-#include "engine/base/env.h"
+#include "engine/base/system/env.h"
 
 namespace tarv::cli {
 namespace {

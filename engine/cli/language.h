@@ -3,7 +3,7 @@
 
 #include <string_view>
 
-#include "engine/config/language.h"
+#include "engine/config/values/language.h"
 
 namespace tarv::cli {
 

@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 
-#include "engine/base/display_text.h"
-#include "engine/base/text.h"
+#include "engine/base/text/display_text.h"
+#include "engine/base/text/text.h"
 #include "engine/cli/global_flags.h"
 
 namespace tarv::cli {
@@ -30,18 +30,18 @@ UsageError resumeUsage() {
 }
 
 // The words that are no flags, as they were typed.
-std::string joinedWords(Args args) {
+std::string joinedWords(args::Args args) {
   std::vector<std::string> words;
-  ArgCursor cursor(globalFlags(), args);
+  args::ArgCursor cursor(globalFlags(), args);
   while (true) {
     const auto arg = cursor.next();
     if (!arg) continue;
     if (!*arg) return fmt::format("{}", fmt::join(words, " "));
-    if ((*arg)->positional()) words.push_back(terminal::sanitized((*arg)->text));
+    if ((*arg)->positional()) words.push_back(text::sanitized((*arg)->text));
   }
 }
 
-UsageError describe(const LineError& error, Args line) {
+UsageError describe(const LineError& error, args::Args line) {
   if (error.code == Error::UnquotedPrompt) {
     return usageError(fmt::format("put the prompt in quotes: tarv \"{}\"", joinedWords(line)));
   }
@@ -52,7 +52,7 @@ UsageError describe(const LineError& error, Args line) {
 }
 
 // A line that asks for a session with a first prompt.
-Line launchWithPrompt(Args line) {
+Line launchWithPrompt(args::Args line) {
   auto whole = parseWholeLine(line);
   if (!whole) return describe(whole.error(), line);
   if (whole->prompt && text::trim(*whole->prompt).empty()) return usageError("the prompt is empty");
@@ -60,17 +60,18 @@ Line launchWithPrompt(Args line) {
 }
 
 // `word` stands where a command was expected.
-UsageError refuseFlag(std::string_view word, Args following) {
+UsageError refuseFlag(std::string_view word, args::Args following) {
   if (word == "-p" || word == "--print" || word.starts_with("--print=")) {
     std::string_view prompt = word.substr(std::min(word.size(), std::size_t{8}));
     if (prompt.empty() && !following.empty() && !following[0].starts_with('-')) prompt = following[0];
     if (prompt.empty()) prompt = "<prompt>";
     return usageError(fmt::format("{} isn't an tarv flag; to run one request and exit, use tarv ask \"{}\"",
-                                  terminal::sanitized(word), terminal::sanitized(prompt)));
+                                  text::sanitized(word), text::sanitized(prompt)));
   }
-  ArgCursor cursor(startFlags(), {&word, 1});
+  args::ArgCursor cursor(startFlags(), {&word, 1});
   const auto read = cursor.next();
-  return flagError(describe(read ? FlagIssue{FlagIssue::Kind::unknown, word, {}} : *cursor.issue()));
+  return flagError(
+      describe(read ? args::FlagIssue{args::FlagIssue::Kind::unknown, word, {}} : *cursor.issue()));
 }
 
 bool isRevision(std::string_view text) {
@@ -78,12 +79,12 @@ bool isRevision(std::string_view text) {
 }
 
 // Whether a resume form may take the argument as the session that it names.
-bool mayNameSession(Args args) {
+bool mayNameSession(args::Args args) {
   return !args.empty() && !args[0].starts_with("--");
 }
 
 // The line goes on with launch flags and, where the form allows it, a prompt.
-Line launchResumed(ResumeTarget target, Args leading, Args following, bool mayPrompt) {
+Line launchResumed(ResumeTarget target, args::Args leading, args::Args following, bool mayPrompt) {
   std::vector<std::string_view> line(leading.begin(), leading.end());
   line.insert(line.end(), following.begin(), following.end());
   auto whole = parseWholeLine(line);
@@ -94,7 +95,7 @@ Line launchResumed(ResumeTarget target, Args leading, Args following, bool mayPr
 }
 
 // The same for the session that the user names.
-Line launchNamed(std::string_view session, Args leading, Args following, bool mayPrompt) {
+Line launchNamed(std::string_view session, args::Args leading, args::Args following, bool mayPrompt) {
   using Kind = ResumeTarget::Kind;
   const std::string_view name = text::trim(session);
   if (name.empty()) return resumeUsage();
@@ -104,9 +105,9 @@ Line launchNamed(std::string_view session, Args leading, Args following, bool ma
 }
 
 // `tarv --resume ...`, `--continue` and their short forms. `args` begins with the flag.
-Line resumeByFlag(Args leading, Args args) {
+Line resumeByFlag(args::Args leading, args::Args args) {
   const std::string_view flag = args[0];
-  const Args rest = args.subspan(1);
+  const args::Args rest = args.subspan(1);
   if (flag == "--resume-last") return usageError("--resume-last was removed; use tarv --resume last");
   if (flag.starts_with("--resume-")) return usageError("--resume-<id> was removed; use tarv --resume <id>");
   if (flag == "--continue" || flag == "-c") {
@@ -118,7 +119,7 @@ Line resumeByFlag(Args leading, Args args) {
 }
 
 // `tarv session resume ...`, and the removed `tarv resume ...`, which only an upgrade still uses.
-Line resumeByWord(Args leading, Args args, bool removedWord) {
+Line resumeByWord(args::Args leading, args::Args args, bool removedWord) {
   if (args.size() >= 2 && args[1] == "--upgrade-relaunch") {
     if (args.size() > 3 || (args.size() == 3 && !isRevision(args[2]))) return resumeUsage();
     Line line = launchNamed(args[0], leading, {}, false);
@@ -146,15 +147,15 @@ bool isResumeFlag(std::string_view word) {
 
 }  // namespace
 
-Line parseCommandLine(Args args) {
+Line parseCommandLine(args::Args args) {
   auto leading = parseLeadingFlags(args);
   if (!leading) return describe(leading.error(), args);
-  const Args rest = leading->rest;
+  const args::Args rest = leading->rest;
   if (rest.empty()) return Launch{.flags = std::move(leading->flags)};
 
   const std::string_view word = rest[0];
-  const Args following = rest.subspan(1);
-  const Args flags = args.first(args.size() - rest.size());
+  const args::Args following = rest.subspan(1);
+  const args::Args flags = args.first(args.size() - rest.size());
   const auto run = [&](Command command, CommandRun::Action action) {
     return CommandRun{command, action, following, std::move(leading->flags)};
   };
@@ -172,7 +173,7 @@ Line parseCommandLine(Args args) {
   if (word == "setup") return usageError("tarv setup was removed; use tarv login quorvel --api-key");
   if (word.starts_with('-') && word != "--") return refuseFlag(word, following);
   if (const std::string_view meant = suggestCommand(word); word != "--" && !meant.empty()) {
-    return usageError(fmt::format("unknown command {} (did you mean {}?)", terminal::sanitized(word), meant));
+    return usageError(fmt::format("unknown command {} (did you mean {}?)", text::sanitized(word), meant));
   }
   return launchWithPrompt(args);
 }

@@ -21,7 +21,7 @@ struct CommandRun {
   enum class Action : std::uint8_t { run, showHelp, showVersion };
   Command command = Command::help;  // not for showVersion
   Action action = Action::run;
-  Args args;
+  args::Args args;
   GlobalFlags flags;
 };
 
@@ -37,6 +37,6 @@ struct UsageError {
 };
 
 // The result looks into the arguments.
-std::variant<CommandRun, Launch, UsageError> parseCommandLine(Args args);
+std::variant<CommandRun, Launch, UsageError> parseCommandLine(args::Args args);
 
 }  // namespace tarv::cli

@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 
 #include "engine/base/error_text.h"
-#include "engine/base/trace.h"
-#include "engine/config/provider_errors.h"
+#include "engine/base/system/trace.h"
+#include "engine/config/connections/provider_errors.h"
 
 namespace tarv::cli {
 namespace {
@@ -14,8 +14,8 @@ constexpr int hungUp = 129;
 constexpr int readerGone = 141;
 
 std::string explain(Error error) {
-  if (auto cause = providers::describeConfigError(error)) return std::move(*cause);
-  if (auto advice = providers::runFailureText(error)) return std::move(*advice);
+  if (auto cause = connections::describeConfigError(error)) return std::move(*cause);
+  if (auto advice = connections::runFailureText(error)) return std::move(*advice);
   return errorMessage(error);
 }
 

@@ -1,7 +1,7 @@
 // The last word on an error that ended a command.
 #pragma once
 
-#include "engine/base/output.h"
+#include "engine/base/system/output.h"
 
 namespace tarv::cli {
 

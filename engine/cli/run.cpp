@@ -107,7 +107,7 @@ Result<int> run(const CommandRun& line, output::Sink& out, output::Sink& err) {
 
 }  // namespace
 
-Result<Outcome> runCommandLine(Args args, output::Sink& out, output::Sink& err) {
+Result<Outcome> runCommandLine(args::Args args, output::Sink& out, output::Sink& err) {
   const auto line = parseCommandLine(args);
   if (const auto* command = std::get_if<CommandRun>(&line)) return Outcome{TRY(run(*command, out, err))};
   if (const auto* launch = std::get_if<Launch>(&line)) {
@@ -119,7 +119,7 @@ Result<Outcome> runCommandLine(Args args, output::Sink& out, output::Sink& err) 
   return Outcome{commands::usageError};
 }
 
-int runCaptured(Args args, std::string& text) {
+int runCaptured(args::Args args, std::string& text) {
   output::TextSink sink(text);
   const auto outcome = runCommandLine(args, sink, sink);
   if (!outcome) {

@@ -13,11 +13,11 @@ struct Outcome {
 };
 
 // The arguments are those after the program name. An error is for the caller to report.
-Result<Outcome> runCommandLine(Args args, output::Sink& out, output::Sink& err);
+Result<Outcome> runCommandLine(args::Args args, output::Sink& out, output::Sink& err);
 
 // For slash commands: runs the line in this process, with both outputs in one text, and answers the exit
 // status.
-int runCaptured(Args args, std::string& text);
+int runCaptured(args::Args args, std::string& text);
 
 // The handler of a command, or null while the command is not available. The table stands in handlers.cpp.
 CommandHandler findHandler(Command command);

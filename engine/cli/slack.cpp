@@ -7,7 +7,7 @@ namespace {
 
 // One of the three words, and any number of `--json`.
 Result<> checkArgs(const CommandCall& call) {
-  ArgCursor cursor(call.command.flags, call.args);
+  args::ArgCursor cursor(call.command.flags, call.args);
   bool hasWord = false;
   while (true) {
     const auto arg = cursor.next();

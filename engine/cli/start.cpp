@@ -2,15 +2,15 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/env.h"
-#include "engine/base/home.h"
-#include "engine/base/text.h"
-#include "engine/base/trace.h"
+#include "engine/base/files/home.h"
+#include "engine/base/system/env.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/text.h"
 #include "engine/cli/help.h"
 #include "engine/cli/language.h"
 #include "engine/cli/report.h"
 #include "engine/cli/run.h"
-#include "engine/config/value_words.h"
+#include "engine/config/values/value_words.h"
 #include "native/job.h"
 #include "native/paths.h"
 #include "native/pipes.h"
@@ -64,7 +64,7 @@ std::string_view useHomeFromEnvironment() {
 }
 
 std::size_t terminalWidth() {
-  const auto width = settings::parseWholeNumber(text::trim(env::get("COLUMNS").value_or(""), " \t"));
+  const auto width = values::parseWholeNumber(text::trim(env::get("COLUMNS").value_or(""), " \t"));
   return width && *width > 0 ? *width : 80;
 }
 
@@ -72,7 +72,7 @@ bool isHelpWord(std::string_view word) {
   return findCommand(word) == Command::help;
 }
 
-Result<int> run(Args args, output::Sink& out, output::Sink& err) {
+Result<int> run(args::Args args, output::Sink& out, output::Sink& err) {
   if (!args.empty() && isHelpWord(args[0])) {
     TRY(out.write(topUsage(terminalWidth())));
     return 0;

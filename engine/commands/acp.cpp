@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "engine/acp/serve/serve.h"
-#include "engine/base/display_text.h"
+#include "engine/base/text/display_text.h"
 #include "native/interrupts.h"
 
 namespace tarv {
@@ -13,7 +13,7 @@ std::expected<RunRequest, std::string> parseOptions(const CommandCall& call) {
   RunRequest options;
   options.contextLimits = call.flags.contextLimits;
   options.toolPlacements = call.flags.toolPlacements;
-  cli::ArgCursor cursor(call.command.flags, call.args);
+  args::ArgCursor cursor(call.command.flags, call.args);
   while (true) {
     const auto arg = cursor.next();
     if (!arg) return std::unexpected(commands::describeFlagIssue(*cursor.issue(), call.command.name));
@@ -22,7 +22,7 @@ std::expected<RunRequest, std::string> parseOptions(const CommandCall& call) {
     if (!applied) {
       const std::string_view advice = runFlagAdvice(applied.error());
       return std::unexpected(advice.empty() ? fmt::format("invalid value for {}: {}", (*arg)->flag->name(),
-                                                          terminal::sanitized((*arg)->text))
+                                                          text::sanitized((*arg)->text))
                                             : std::string(advice));
     }
   }

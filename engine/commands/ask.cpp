@@ -2,13 +2,13 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/display_text.h"
-#include "engine/base/env.h"
 #include "engine/base/error_text.h"
-#include "engine/base/paths.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/system/env.h"
+#include "engine/base/text/display_text.h"
 #include "engine/commands/ask_run.h"
-#include "engine/config/provider_errors.h"
-#include "engine/config/workspace_dirs.h"
+#include "engine/config/connections/provider_errors.h"
+#include "engine/config/values/workspace_dirs.h"
 #include "native/interrupts.h"
 #include "native/terminal.h"
 
@@ -34,11 +34,11 @@ Result<int> reportMistake(const CommandCall& call, const ask::Mistake& mistake) 
 
 // The --add-dir that can't be had, and why.
 std::optional<std::string> folderFailure(Error error, const GlobalFlags& flags) {
-  const auto here = paths::realPath(".");
+  const auto here = fs::realPath(".");
   for (const std::string& folder : flags.addDirs) {
     const auto found = workspaceDirs::resolveExisting(here.value_or("/"), folder);
     if (!found && found.error() == error)
-      return fmt::format("--add-dir {}: {}", terminal::sanitized(folder), errorMessage(error));
+      return fmt::format("--add-dir {}: {}", text::sanitized(folder), errorMessage(error));
   }
   return {};
 }
@@ -56,10 +56,10 @@ std::optional<std::string> failureText(Error error, const AskOptions& options, c
     case Error::UnknownConfiguredProvider:
     case Error::InvalidProviderValue:
       return options.run.provider
-                 ? providers::unknownProviderMessage(providers::providerName(*options.run.provider))
-                 : providers::describeConfigError(error);
+                 ? connections::unknownProviderMessage(base::providerName(*options.run.provider))
+                 : connections::describeConfigError(error);
     case Error::FileNotFound:
-      if (paths::realPath(".")) return {};
+      if (fs::realPath(".")) return {};
       return "the folder that you are in no longer exists; change to another one";
     case Error::InvalidPath:
     case Error::PathNotFound:
@@ -68,9 +68,10 @@ std::optional<std::string> failureText(Error error, const AskOptions& options, c
       return folderFailure(error, flags);
     case Error::CodexModelNotSelected:
     case Error::GrokModelNotSelected:
-      return providers::runFailureText(Error::AgentStreamProviderUnavailable);  // a model would not help yet
+      return connections::runFailureText(
+          Error::AgentStreamProviderUnavailable);  // a model would not help yet
     default:
-      return providers::runFailureText(error);
+      return connections::runFailureText(error);
   }
 }
 
@@ -89,7 +90,7 @@ Result<> report(Error error, const AskOptions& options, const GlobalFlags& flags
   result.error = errorName(error);
   const auto text = failureText(error, options, flags);
   if (!text && options.format == AskFormat::text) return fail(error);
-  output.failure(text ? *text : providers::describeConfigError(error).value_or(errorMessage(error)));
+  output.failure(text ? *text : connections::describeConfigError(error).value_or(errorMessage(error)));
   return {};
 }
 

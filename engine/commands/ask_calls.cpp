@@ -1,6 +1,6 @@
 #include "engine/commands/ask_calls.h"
 
-#include "engine/base/clock.h"
+#include "engine/base/system/clock.h"
 #include "engine/commands/ask_tool_record.h"
 #include "engine/tools/call_titles.h"
 

@@ -2,12 +2,12 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/digest.h"
-#include "engine/base/display_text.h"
-#include "engine/base/env.h"
-#include "engine/base/files.h"
-#include "engine/base/paths.h"
-#include "engine/base/text.h"
+#include "engine/base/digest/digest.h"
+#include "engine/base/files/files.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/system/env.h"
+#include "engine/base/text/display_text.h"
+#include "engine/base/text/text.h"
 #include "engine/conversation/images.h"
 
 namespace tarv::ask {
@@ -25,13 +25,12 @@ std::string tooLarge(std::string_view path, std::uint64_t size) {
   return fmt::format(
       "{} is {}.{} MiB, more than the 20 MiB tarv keeps of an image, so tarv did not attach it. Attach a "
       "smaller copy.",
-      terminal::sanitized(paths::name(path)), tenths / 10, tenths % 10);
+      text::sanitized(paths::name(path)), tenths / 10, tenths % 10);
 }
 
 Result<ImageEntry> read(std::string_view path, std::uint64_t& size) {
-  const std::string here = TRY(paths::realPath("."));
-  const std::string found =
-      TRY(paths::resolveToolPath(here, path, env::homeDir(), false, paths::PathMode::open));
+  const std::string here = TRY(fs::realPath("."));
+  const std::string found = TRY(fs::resolveToolPath(here, path, env::homeDir(), false, fs::PathMode::open));
   auto file = fs::openRegularFile(fs::here, found, {.severalLinks = true});
   if (!file) return fail(file.error() == Error::DurablePathUnsafe ? Error::NotRegularFile : file.error());
   size = TRY(fs::fileLength(*file));

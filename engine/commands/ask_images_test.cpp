@@ -4,7 +4,7 @@
 
 #include <filesystem>
 
-#include "engine/base/test_folder.h"
+#include "engine/base/files/test_folder.h"
 
 namespace tarv::ask {
 namespace {

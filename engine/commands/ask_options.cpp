@@ -2,15 +2,15 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/display_text.h"
-#include "engine/base/env.h"
-#include "engine/base/paths.h"
-#include "engine/base/text.h"
-#include "engine/base/utf8.h"
-#include "engine/config/set_request.h"
-#include "engine/config/settings_keys.h"
-#include "engine/config/settings_listing.h"
-#include "engine/config/value_words.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/system/env.h"
+#include "engine/base/text/display_text.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
+#include "engine/config/settings/set_request.h"
+#include "engine/config/settings/settings_keys.h"
+#include "engine/config/settings/settings_listing.h"
+#include "engine/config/values/value_words.h"
 #include "native/pipes.h"
 #include "native/terminal.h"
 
@@ -25,21 +25,21 @@ Refused refuse(std::string message) {
   return Refused(Mistake{.message = std::move(message)});
 }
 
-Refused refuseValue(const cli::Arg& arg) {
-  return refuse(fmt::format("invalid value for {}: {}", arg.flag->name(), terminal::sanitized(arg.text)));
+Refused refuseValue(const args::Arg& arg) {
+  return refuse(fmt::format("invalid value for {}: {}", arg.flag->name(), text::sanitized(arg.text)));
 }
 
 std::optional<std::uint64_t> parseSeconds(std::string_view text) {
   const auto seconds =
-      settings::parseWholeNumber(text.substr(text.starts_with('+') ? 1 : 0), UINT64_MAX / 1000);
+      values::parseWholeNumber(text.substr(text.starts_with('+') ? 1 : 0), UINT64_MAX / 1000);
   return seconds ? std::optional(*seconds * 1000) : std::nullopt;
 }
 
 // The id of a session whose folder stands in the store.
 std::optional<std::string> sessionOfFolder(std::string_view folder) {
   const auto home = env::homeDir();
-  const auto store = home ? paths::realPath(sessions::SessionStore(*home).path()) : fail(Error::HomeNotSet);
-  const auto path = paths::realPath(folder);
+  const auto store = home ? fs::realPath(sessions::SessionStore(*home).path()) : fail(Error::HomeNotSet);
+  const auto path = fs::realPath(folder);
   if (!store || !path || paths::parent(*path) != *store) return {};
   const std::string id(paths::name(*path));
   return sessions::isSessionId(id) ? std::optional(id) : std::nullopt;
@@ -48,7 +48,7 @@ std::optional<std::string> sessionOfFolder(std::string_view folder) {
 class Parser {
  public:
   std::expected<AskOptions, Mistake> run(const CommandCall& call) {
-    cli::ArgCursor cursor(call.command.flags, call.args);
+    args::ArgCursor cursor(call.command.flags, call.args);
     while (true) {
       const auto arg = cursor.next();
       if (!arg) return refuse(commands::describeFlagIssue(*cursor.issue(), call.command.name));
@@ -68,7 +68,7 @@ class Parser {
  private:
   using Taken = std::expected<void, Mistake>;
 
-  Taken take(const cli::Arg& arg) {
+  Taken take(const args::Arg& arg) {
     const auto applied = applyAgentRunFlag(options_.run, arg);
     if (!applied) {
       const std::string_view advice = runFlagAdvice(applied.error());
@@ -138,7 +138,7 @@ class Parser {
       options_.settings.overlay(std::move(parsed->settings));
   }
 
-  Taken takeResume(const cli::Arg& arg) {
+  Taken takeResume(const args::Arg& arg) {
     using Kind = sessions::ResumeTarget::Kind;
     const std::string_view text = text::trim(arg.text);
     if (text.empty()) return refuseValue(arg);
@@ -149,7 +149,7 @@ class Parser {
     } else if (auto id = sessionOfFolder(text)) {
       options_.resume = {Kind::id, std::move(*id)};
     } else {
-      return refuse(fmt::format("{} is not a session folder in this profile", terminal::sanitized(text)));
+      return refuse(fmt::format("{} is not a session folder in this profile", text::sanitized(text)));
     }
     return {};
   }
@@ -200,7 +200,7 @@ std::expected<AskOptions, Mistake> parseOptions(const CommandCall& call) {
 
 AskFormat requestedFormat(const CommandCall& call) {
   AskFormat format = AskFormat::text;
-  cli::ArgCursor cursor(call.command.flags, call.args);
+  args::ArgCursor cursor(call.command.flags, call.args);
   while (true) {
     const auto arg = cursor.next();
     if (!arg) continue;

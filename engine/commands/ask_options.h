@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "engine/commands/command.h"
-#include "engine/config/settings_object.h"
+#include "engine/config/settings/settings_object.h"
 #include "engine/sessions/open.h"
 
 namespace tarv {

@@ -2,9 +2,9 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/display_text.h"
-#include "engine/base/text.h"
-#include "engine/base/utf8.h"
+#include "engine/base/text/display_text.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 #include "engine/conversation/recovery_notice.h"
 #include "engine/sessions/stored_values.h"
 
@@ -57,7 +57,7 @@ std::string AskOutput::ScreenText::take(std::string_view piece) {
   for (std::size_t at = text.find('\r'); at != text.npos; at = text.find('\r', at + 1)) {
     if (!std::string_view(text).substr(at + 1).starts_with('\n')) text[at] = '\n';
   }
-  return terminal::allocSanitized(text);
+  return text::allocSanitized(text);
 }
 
 void AskOutput::answer(const AssistantOutput& output) {
@@ -183,7 +183,7 @@ void AskOutput::recovery(ModelRecovery recovery) {
     writeJson(fmt::format("{{\"type\":\"model_recovery\",{}\n", state.substr(1)));
   }
   if (!isNews(recovery)) return;
-  std::string text = turn::recoveryNotice(recovery);
+  std::string text = conversation::recoveryNotice(recovery);
   writeLine("[notice] " + text);
   keepNotice("system", "neutral", std::move(text));
 }
@@ -244,7 +244,7 @@ void AskOutput::keepNotice(std::string_view topic, std::string_view tone, std::s
 
 void AskOutput::writeLine(std::string_view text) {
   closeLine();
-  writeErr((setup_.errIsTerminal ? terminal::allocSanitized(text) : std::string(text)) + '\n');
+  writeErr((setup_.errIsTerminal ? text::allocSanitized(text) : std::string(text)) + '\n');
 }
 
 void AskOutput::closeLine() {

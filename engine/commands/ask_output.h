@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "engine/base/output.h"
+#include "engine/base/system/output.h"
 #include "engine/commands/ask_options.h"
 #include "engine/commands/ask_result.h"
 

@@ -1,8 +1,8 @@
 #include "engine/commands/ask_result.h"
 
 #include "engine/auth/credentials.h"
-#include "engine/base/clock.h"
-#include "engine/base/utf8.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/text/utf8.h"
 #include "engine/sessions/stored_values.h"
 
 namespace tarv::ask {

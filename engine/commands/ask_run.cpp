@@ -7,19 +7,19 @@
 #include "engine/agent/context/turn_context.h"
 #include "engine/agent/model/provider_memory.h"
 #include "engine/agent/run_support.h"
-#include "engine/agent/turn_start.h"
+#include "engine/agent/turn/turn_start.h"
 #include "engine/auth/status.h"
-#include "engine/base/display_text.h"
-#include "engine/base/env.h"
 #include "engine/base/error_text.h"
-#include "engine/base/paths.h"
-#include "engine/base/text.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/system/env.h"
+#include "engine/base/text/display_text.h"
+#include "engine/base/text/text.h"
 #include "engine/commands/ask_images.h"
-#include "engine/config/gateway_endpoint.h"
-#include "engine/config/provider_errors.h"
-#include "engine/config/settings_update.h"
-#include "engine/config/value_words.h"
-#include "engine/config/workspace_dirs.h"
+#include "engine/config/connections/gateway_endpoint.h"
+#include "engine/config/connections/provider_errors.h"
+#include "engine/config/settings/settings_update.h"
+#include "engine/config/values/value_words.h"
+#include "engine/config/values/workspace_dirs.h"
 #include "engine/net/http.h"
 #include "engine/providers/effort_check.h"
 #include "engine/providers/failure.h"
@@ -32,7 +32,7 @@ namespace {
 std::uint64_t retryBudget() {
   constexpr std::uint64_t usual = 300'000;
   const auto test =
-      settings::parseWholeNumber(env::get("TARV_TEST_RECOVERY_RETRY_BUDGET_MS").value_or(""), usual);
+      values::parseWholeNumber(env::get("TARV_TEST_RECOVERY_RETRY_BUDGET_MS").value_or(""), usual);
   return test && *test >= 100 ? *test : usual;
 }
 
@@ -43,14 +43,14 @@ std::string turnStartLine(std::string_view sessionId, const ModelRef& model) {
       .member("type", "turn_start")
       .member("session_id", sessionId)
       .member("model", model.model)
-      .member("provider", providers::providerName(model.provider))
+      .member("provider", base::providerName(model.provider))
       .endObject();
   return line += '\n';
 }
 
 // A flag only names its provider.
 bool isSameProvider(const ProviderRef& a, const ProviderRef& b) {
-  return providers::providerName(a) == providers::providerName(b);
+  return base::providerName(a) == base::providerName(b);
 }
 
 // "note: ", or the louder word where the connection is not the one that the user asked for.
@@ -66,7 +66,7 @@ Result<> AskRun::run(AskResult& result) {
   if (options_.resume) TRY(session_.resume(*options_.resume));
   TRY(loadSettings());
   result.model = settings_.model.model;
-  result.provider = providers::providerName(settings_.model.provider);
+  result.provider = base::providerName(settings_.model.provider);
   TRY(tellNotices());
   TRY(checkModel(result));
   if (options_.resume) {
@@ -116,13 +116,13 @@ TurnResult AskRun::runTurns(TurnHost& host, TurnOptions options, AskTools& tools
       request.restarted = first && !sessions::shellSessionsOf(session->history).empty();
     }
     if (!first) options.instructions = instructions(tools);  // the user may have changed them since
-    TurnResult turn = agent::startTurn(host, options, std::move(request));
+    TurnResult turn = turn::startTurn(host, options, std::move(request));
     turn.usage.add(sum.usage);
     turn.steps += sum.steps;
     sum = std::move(turn);
     return sum.end == TurnEnd::completed;
   };
-  agents::runToEnd(runtime_, {.text = options_.prompt, .images = std::move(images_)}, cancel_, runTurn);
+  subagents::runToEnd(runtime_, {.text = options_.prompt, .images = std::move(images_)}, cancel_, runTurn);
   return sum;
 }
 
@@ -133,7 +133,7 @@ Result<> AskRun::attachImages(AskResult& result) {
       const auto& [error, reason] = image.error();
       if (!output_.tells(AskFormat::json))
         output_.line(
-            fmt::format("tarv ask: failed to attach image \"{}\": {}", terminal::sanitized(path), reason));
+            fmt::format("tarv ask: failed to attach image \"{}\": {}", text::sanitized(path), reason));
       result.error = fmt::format("{}: {}", errorName(error), path);
       return fail(error);
     }
@@ -161,9 +161,9 @@ Result<> AskRun::loadSettings() {
       if (!request.ultrafastMode) request.ultrafastMode = last->ultrafast;
     }
   }
-  settings_ = TRY(settings::loadCommandSettings(request));
+  settings_ = TRY(run::loadCommandSettings(request));
   if (!env::get("TARV_BENCH"))
-    net::warmUp(settings_.connection ? settings_.connection->baseUrl : gateway::baseUrl());
+    net::warmUp(settings_.connection ? settings_.connection->baseUrl : connections::gatewayBaseUrl());
   provider_ = TRY(providers::openBackend(settings_.model.provider, settings_.connection, &tokens_));
   const auto folders = TRY(workspaceDirs::build(settings_.workspace, settings_.additionalDirectories,
                                                 flags_.addDirs, flags_.noAdditionalDirs));
@@ -229,7 +229,7 @@ Result<ModelCapabilities> AskRun::modelInfo(std::string_view model, bool wait) {
     else
       catalog_.refresh(provider_, listRequest());
   }
-  return models::capabilitiesFor(catalog_.models(), model, provider_->capabilities(model));
+  return connections::capabilitiesFor(catalog_.models(), model, provider_->capabilities(model));
 }
 
 ModelListRequest AskRun::listRequest() const {
@@ -245,14 +245,14 @@ Result<> AskRun::keepBinding() {
   const std::optional<SessionBinding>& before = session_.resumed()->settings.binding;
   SessionBinding chosen = binding();
   const std::string& model = settings_.model.model;
-  const std::string_view provider = providers::providerName(settings_.model.provider);
+  const std::string_view provider = base::providerName(settings_.model.provider);
   if (options_.run.model) TRY(modelInfo(model, true));
   const bool unlisted =
       options_.run.model && catalog_.loaded() &&
       std::ranges::find(catalog_.models(), model, &ModelEntry::id) == catalog_.models().end();
   if (unlisted) {
     output_.line(fmt::format("tarv ask: note: --model {} is not kept for this session: {} does not list it",
-                             terminal::sanitized(model), provider));
+                             text::sanitized(model), provider));
   }
   if (unlisted || settings_.modelSource == ProvenanceLayer::environment) {
     if (!before) return {};
@@ -331,7 +331,7 @@ void AskRun::fillHost(TurnHost& host, AskTools& tools, AskResult& result) {
     return catalog_.failure() ? std::optional(catalog_.failure()->reason) : std::nullopt;
   };
   host.refreshCredential = [this](CredentialKind kind, CredentialRefresh mode) {
-    return settings::renewCredential(settings_, kind, mode, cancel_);
+    return run::renewCredential(settings_, kind, mode, cancel_);
   };
 }
 
@@ -354,9 +354,9 @@ Result<> AskRun::finish(AskResult& result, AskTools& tools, TurnResult turn) {
     if (error == Error::ConfiguredCommandAuthFailed)
       result.authFailure = AskAuthFailure{.kind = CredentialKind::configured, .unauthorized = false};
     if (turn.error && turn.message.empty() && !refused && error != Error::Cancelled) {
-      auto cause = providers::describeConfigError(
+      auto cause = connections::describeConfigError(
           error, [this](const ConfiguredProvider& connection) { return tokens_.failure(connection); });
-      if (!cause) cause = providers::runFailureText(error);
+      if (!cause) cause = connections::runFailureText(error);
       output_.failure(cause ? *cause : errorMessage(error));
     }
   }

@@ -1,8 +1,8 @@
 #include "engine/commands/ask_session.h"
 
-#include "engine/base/display_text.h"
-#include "engine/base/env.h"
-#include "engine/base/paths.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/system/env.h"
+#include "engine/base/text/display_text.h"
 
 namespace tarv {
 namespace {
@@ -26,15 +26,15 @@ void AskSession::use(sessions::RunSession run) {
 }
 
 Result<> AskSession::resume(const sessions::ResumeTarget& target) {
-  const std::string here = TRY(paths::realPath("."));
+  const std::string here = TRY(fs::realPath("."));
   use(TRY(sessions::openRunSession(env::homeDir(), here, target, {})));
   if (target.kind != sessions::ResumeTarget::Kind::id) return {};
   std::string& folder = run_.resumed->workspace;
-  const std::string name = terminal::sanitized(folder);
+  const std::string name = text::sanitized(folder);
   if (isFolder(folder)) {
     output_.progress("working in " + name + ", this session's folder");
   } else {
-    output_.progress(name + " no longer exists · this session now works in " + terminal::sanitized(here));
+    output_.progress(name + " no longer exists · this session now works in " + text::sanitized(here));
     folder = here;
     (void)run_.session->setWorkspace(here);  // where it can't be kept, the next run finds out again
   }

@@ -2,10 +2,10 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/display_text.h"
 #include "engine/base/secrets/redact.h"
-#include "engine/base/text.h"
-#include "engine/base/utf8.h"
+#include "engine/base/text/display_text.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 #include "engine/conversation/tool_arguments.h"
 #include "engine/shell/shell_fields.h"
 #include "engine/tools/call_titles.h"
@@ -153,7 +153,7 @@ void explainShellFailure(AskToolCall& call, const ToolOutput& output, ToolOutcom
 std::string callTarget(std::span<const ToolDef> tools, const ToolCall& call, std::string_view workspace) {
   const ToolCall inner = toolbox::unwrapRunCall(call);
   auto arguments = readObject(inner.arguments);
-  if (arguments) arguments = tools::unwrapRequestArgs(std::move(*arguments));
+  if (arguments) arguments = conversation::unwrapRequestArgs(std::move(*arguments));
   const ToolDef* tool = ToolDef::find(tools, inner.name);
   if (!arguments || !tool) return {};
   std::string target;
@@ -190,7 +190,7 @@ AskToolCall recordCall(const ToolCall& call, const ToolOutput& output, ToolOutco
                      .result = previewOf(output.text),
                      .commandRecord = recordText(output.commandRecord)};
   auto arguments = readObject(inner.arguments);
-  if (arguments) arguments = tools::unwrapRequestArgs(std::move(*arguments));
+  if (arguments) arguments = conversation::unwrapRequestArgs(std::move(*arguments));
   if (inner.name == "shell") {
     const auto action = arguments ? shell::readAction(arguments->find("action")) : std::nullopt;
     if (action) record.action = shell::actionWords[static_cast<std::size_t>(*action)];

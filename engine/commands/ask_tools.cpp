@@ -4,10 +4,10 @@
 
 #include <set>
 
-#include "engine/base/display_text.h"
-#include "engine/base/env.h"
 #include "engine/base/secrets/redact.h"
-#include "engine/base/text.h"
+#include "engine/base/system/env.h"
+#include "engine/base/text/display_text.h"
+#include "engine/base/text/text.h"
 #include "engine/permissions/blocked_action.h"
 #include "engine/permissions/session_permissions.h"
 #include "engine/shell/rows.h"
@@ -26,7 +26,7 @@ namespace {
 std::vector<ToolDef> toolsOf(const AskSession& session) {
   std::vector<ToolDef> tools{toolRows::readFile,  toolRows::editFile,  toolRows::writeFile,
                              toolRows::globFiles, toolRows::grepFiles, toolRows::folderTree,
-                             toolRows::shell()};
+                             shell::toolRow()};
   if (session.saves()) tools.push_back(toolRows::readToolResult);
   return tools;
 }
@@ -39,7 +39,7 @@ PermissionState storedDecisions(const AskSession& session) {
 
 // What a person agrees to: a command whole, with where it runs, and nothing that steers the terminal.
 std::string actionOf(const ApprovalRequest& request) {
-  if (!request.title.starts_with("shell.run ")) return terminal::sanitized(request.title);
+  if (!request.title.starts_with("shell.run ")) return text::sanitized(request.title);
   constexpr std::size_t screenLines = 16, lineWidth = 80;
   std::string action;
   std::string_view rest = request.body;
@@ -47,7 +47,7 @@ std::string actionOf(const ApprovalRequest& request) {
   const std::string first = text::truncateWithEllipsis(rest.substr(0, rest.find('\n')), lineWidth);
   std::size_t lines = 0;
   while (!rest.empty()) {
-    const std::string line = terminal::sanitized(text::next(rest, '\n'));
+    const std::string line = text::sanitized(text::next(rest, '\n'));
     lines += 1 + line.size() / lineWidth;
     action += line + "\n  ";
   }

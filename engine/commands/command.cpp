@@ -2,8 +2,8 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/display_text.h"
-#include "engine/config/value_words.h"
+#include "engine/base/text/display_text.h"
+#include "engine/config/values/value_words.h"
 
 namespace tarv::commands {
 namespace {
@@ -13,26 +13,26 @@ struct Range {
 };
 
 // "--tail <1-1000>" takes 1 to 1000.
-std::optional<Range> rangeOf(const cli::FlagSpec& flag) {
+std::optional<Range> rangeOf(const args::FlagSpec& flag) {
   std::string_view value = flag.text.substr(flag.name().size());
   if (!value.starts_with(" <") || !value.ends_with('>')) return {};
   value = value.substr(2, value.size() - 3);
   const std::size_t dash = value.find('-');
   if (dash == value.npos) return {};
   const Range range{value.substr(0, dash), value.substr(dash + 1)};
-  if (!settings::parseWholeNumber(range.low) || !settings::parseWholeNumber(range.high)) return {};
+  if (!values::parseWholeNumber(range.low) || !values::parseWholeNumber(range.high)) return {};
   return range;
 }
 
-std::optional<std::string> findNumberOutOfRange(cli::ArgCursor cursor) {
+std::optional<std::string> findNumberOutOfRange(args::ArgCursor cursor) {
   while (const auto arg = cursor.next().value_or(std::nullopt)) {
     const auto range = arg->flag ? rangeOf(*arg->flag) : std::nullopt;
     if (!range) continue;
-    const auto number = settings::parseWholeNumber(arg->text);
-    if (!number || *number < *settings::parseWholeNumber(range->low) ||
-        *number > *settings::parseWholeNumber(range->high)) {
+    const auto number = values::parseWholeNumber(arg->text);
+    if (!number || *number < *values::parseWholeNumber(range->low) ||
+        *number > *values::parseWholeNumber(range->high)) {
       return fmt::format("{} takes a whole number from {} to {}, not {}", arg->flag->name(), range->low,
-                         range->high, terminal::sanitized(arg->text));
+                         range->high, text::sanitized(arg->text));
     }
   }
   return {};
@@ -49,7 +49,7 @@ std::string launchFlagHint(std::string_view flag, std::string_view command) {
   return {};
 }
 
-cli::FlagSet checkedFlags(const CommandSpec& command) {
+args::FlagSet checkedFlags(const CommandSpec& command) {
   if (command.readsOwnFlags) return {};
   return command.flags.empty() ? command.subcommandFlags : command.flags;
 }
@@ -109,11 +109,11 @@ std::string_view jsonErrorText(Error error) {
 
 }  // namespace
 
-std::optional<std::string> findFlagMistake(const CommandSpec& command, cli::Args args) {
-  const cli::FlagSet flags = checkedFlags(command);
+std::optional<std::string> findFlagMistake(const CommandSpec& command, args::Args args) {
+  const args::FlagSet flags = checkedFlags(command);
   if (flags.empty()) return {};
-  const cli::ArgCursor start(flags, args, {.dashPositional = command.dashPositional});
-  cli::ArgCursor cursor = start;
+  const args::ArgCursor start(flags, args, {.dashPositional = command.dashPositional});
+  args::ArgCursor cursor = start;
   while (true) {
     const auto arg = cursor.next();
     if (arg && !*arg) return findNumberOutOfRange(start);
@@ -122,10 +122,10 @@ std::optional<std::string> findFlagMistake(const CommandSpec& command, cli::Args
   }
 }
 
-std::string describeFlagIssue(const cli::FlagIssue& issue, std::string_view command) {
+std::string describeFlagIssue(const args::FlagIssue& issue, std::string_view command) {
   std::string message = describe(issue);
   const bool launchesAgent = command == "ask" || command == "acp" || command == "pr" || command == "issue";
-  if (launchesAgent && issue.kind == cli::FlagIssue::Kind::unknown)
+  if (launchesAgent && issue.kind == args::FlagIssue::Kind::unknown)
     message += launchFlagHint(issue.flag, command);
   return message;
 }
@@ -150,9 +150,9 @@ Result<int> reportUsageError(const CommandCall& call, Error code) {
   return usageError;
 }
 
-Result<bool> parseJsonFlagOnly(cli::Args args) {
-  static constexpr cli::FlagSpec flags[] = {{"--json"}};
-  cli::ArgCursor cursor(flags, args);
+Result<bool> parseJsonFlagOnly(args::Args args) {
+  static constexpr args::FlagSpec flags[] = {{"--json"}};
+  args::ArgCursor cursor(flags, args);
   bool json = false;
   while (true) {
     const auto arg = cursor.next();

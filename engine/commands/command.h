@@ -6,8 +6,8 @@
 #include <string>
 #include <string_view>
 
-#include "engine/base/args.h"
-#include "engine/base/output.h"
+#include "engine/base/system/args.h"
+#include "engine/base/system/output.h"
 #include "engine/commands/flags.h"
 
 namespace tarv {
@@ -15,7 +15,7 @@ namespace tarv {
 struct SubcommandSpec {
   std::string_view text;  // the word and its arguments: "add NAME URL"
   std::string_view description;
-  cli::FlagSet flags = {};
+  args::FlagSet flags = {};
   std::span<const SubcommandSpec> children = {};
 };
 
@@ -25,8 +25,8 @@ struct CommandSpec {
   std::string_view usage;
   std::string_view summary;
   std::string_view heading = {};  // stands in for the name at the top of its help
-  cli::FlagSet flags = {};
-  cli::FlagSet subcommandFlags = {};  // taken by its subcommands, and so not listed in its own help
+  args::FlagSet flags = {};
+  args::FlagSet subcommandFlags = {};  // taken by its subcommands, and so not listed in its own help
   std::span<const SubcommandSpec> subcommands = {};
   std::string_view notes = {};  // whole lines
   bool unlisted = false;        // left out of the top-level help
@@ -36,7 +36,7 @@ struct CommandSpec {
 
 struct CommandCall {
   const CommandSpec& command;
-  cli::Args args;  // what follows the command word
+  args::Args args;  // what follows the command word
   const GlobalFlags& flags;
   output::Sink& out;
   output::Sink& err;
@@ -53,10 +53,10 @@ inline constexpr int usageError = 2;
 
 // The message for the first flag that the command does not take, or whose value is missing or out of its
 // range.
-std::optional<std::string> findFlagMistake(const CommandSpec& command, cli::Args args);
+std::optional<std::string> findFlagMistake(const CommandSpec& command, args::Args args);
 
 // The same message for a mistake that the command found itself.
-std::string describeFlagIssue(const cli::FlagIssue& issue, std::string_view command);
+std::string describeFlagIssue(const args::FlagIssue& issue, std::string_view command);
 
 // Whether the answer is to be JSON: the command has the flag, and it was given.
 bool wantsJson(const CommandCall& call);
@@ -67,7 +67,7 @@ Result<int> reportUsageError(const CommandCall& call, Error code);
 Result<> writeUsageLine(const CommandCall& call);
 
 // For a command that takes `--json` and nothing else: whether it was given. Error: InvalidLocalSurfaceArgs.
-Result<bool> parseJsonFlagOnly(cli::Args args);
+Result<bool> parseJsonFlagOnly(args::Args args);
 
 }  // namespace commands
 }  // namespace tarv

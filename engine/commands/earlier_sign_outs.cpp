@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "engine/auth/oauth/revocation.h"
-#include "engine/base/trace.h"
+#include "engine/base/system/trace.h"
 #include "native/terminal.h"
 
 namespace tarv::login {

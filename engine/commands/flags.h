@@ -6,9 +6,9 @@
 #include <string>
 #include <vector>
 
-#include "engine/config/context_limits.h"
-#include "engine/config/run_flags.h"
-#include "engine/config/tool_placement.h"
+#include "engine/config/settings/run_flags.h"
+#include "engine/config/values/context_limits.h"
+#include "engine/config/values/tool_placement.h"
 
 namespace tarv {
 

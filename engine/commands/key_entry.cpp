@@ -3,10 +3,10 @@
 #include <fmt/format.h>
 
 #include "engine/auth/store/stored_key.h"
-#include "engine/base/system_error.h"
-#include "engine/base/text.h"
+#include "engine/base/system/system_error.h"
+#include "engine/base/text/text.h"
 #include "engine/commands/provider_switch.h"
-#include "engine/config/provider_names.h"
+#include "engine/config/connections/provider_names.h"
 #include "engine/providers/catalog.h"
 #include "engine/providers/open_backend.h"
 #include "native/terminal.h"
@@ -35,7 +35,7 @@ class KeyEntry {
     TRY(checkCancelled(cancel_));
     if (!models && models.error().reason == CatalogFailureReason::authentication) {
       return refuse(fmt::format("{} did not accept that API key. Nothing was stored.",
-                                providers::accountLabel(target_.kind)));
+                                connections::accountLabel(target_.kind)));
     }
     if (!storedKey::write(google_ ? storedKey::Key::gemini : storedKey::Key::gateway, key))
       return refuse("API key was not saved");
@@ -80,13 +80,13 @@ class KeyEntry {
       const auto reason = models ? CatalogFailureReason::malformedResponse : models.error().reason;
       TRY(call_.err.write(
           fmt::format("The key could not be tried: {}. Once that works, run tarv provider {}.\n",
-                      models::listingErrorText(reason, !google_), providers::providerName(target_))));
+                      providers::listingErrorText(reason, !google_), base::providerName(target_))));
       return true;
     }
-    const auto settings = providers::loadForSwitch();
+    const auto settings = commands::loadForSwitch();
     if (!settings) return true;
     const SwitchRequest request{.target = target_, .signedInWith = kind, .cancel = cancel_};
-    const SwitchOutcome outcome = TRY(providers::saveChoice(call_, request, *settings, *models));
+    const SwitchOutcome outcome = TRY(commands::saveChoice(call_, request, *settings, *models));
     if (!outcome.notice.empty()) TRY(output::writeLine(call_.out, outcome.notice));
     return true;
   }

@@ -2,19 +2,19 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/display_text.h"
-#include "engine/base/env.h"
-#include "engine/base/number.h"
-#include "engine/base/system_error.h"
-#include "engine/base/text.h"
+#include "engine/base/system/env.h"
+#include "engine/base/system/system_error.h"
+#include "engine/base/text/display_text.h"
+#include "engine/base/text/number.h"
+#include "engine/base/text/text.h"
 #include "engine/commands/earlier_sign_outs.h"
 #include "engine/commands/interruptible.h"
 #include "engine/commands/key_entry.h"
 #include "engine/commands/login_options.h"
 #include "engine/commands/provider_switch.h"
 #include "engine/commands/terminal_sign_in.h"
-#include "engine/config/gateway_endpoint.h"
-#include "engine/config/settings_file.h"
+#include "engine/config/connections/gateway_endpoint.h"
+#include "engine/config/settings/settings_file.h"
 #include "native/terminal.h"
 
 namespace tarv {
@@ -51,7 +51,7 @@ Result<LoginOptions> chooseWay(const CommandCall& call, const LoginOptions& opti
 }
 
 Result<> tellOfEndpoint(const CommandCall& call) {
-  if (gateway::endpoint().baseUrl.empty()) return {};
+  if (connections::gatewayEndpoint().baseUrl.empty()) return {};
   return output::writeLine(
       call.out, fmt::format("A gateway endpoint in {} is in use; this sign-in applies once it is removed.",
                             settings::fileLabel()));
@@ -67,10 +67,11 @@ Result<int> enterKey(const CommandCall& call, ProviderKind provider, const Cance
 // told why not.
 Result<std::optional<std::string>> useProvider(const CommandCall& call, ProviderKind provider,
                                                CredentialKind kind, const CancelToken& cancel) {
-  const bool ownEndpoint = provider == ProviderKind::gateway && !gateway::endpoint().baseUrl.empty();
+  const bool ownEndpoint =
+      provider == ProviderKind::gateway && !connections::gatewayEndpoint().baseUrl.empty();
   if (ownEndpoint) return "";
-  const auto outcome = TRY(providers::switchProvider(
-      call, {.target = {provider, {}, {}}, .signedInWith = kind, .cancel = cancel}));
+  const auto outcome = TRY(
+      commands::switchProvider(call, {.target = {provider, {}, {}}, .signedInWith = kind, .cancel = cancel}));
   return outcome.inEffect ? std::optional(outcome.notice) : std::nullopt;
 }
 
@@ -108,7 +109,7 @@ Result<int> reportFailure(const CommandCall& call, ProviderKind provider, Error 
   }
   const std::string_view text = provider == ProviderKind::google ? googleFailureText(error) : "";
   if (text.empty()) {
-    TRY(providers::tellFailure(call, login::failureText(provider, error)));
+    TRY(commands::tellFailure(call, login::failureText(provider, error)));
   } else {
     TRY(call.err.write(text));
   }
@@ -134,7 +135,7 @@ Result<SignedIn> signInTo(const CommandCall& call, ProviderKind provider, const 
           CredentialKind::googleSubscription,
           fmt::format("Google AI Ultra plan connected ({}).\nRequests follow the Gemini API Unpaid "
                       "Services Terms: https://ai.google.dev/gemini-api/terms#unpaid-services\n",
-                      terminal::sanitized(email))};
+                      text::sanitized(email))};
     }
     default:
       TRY(login::signInToGateway(call, cancel));
@@ -165,7 +166,7 @@ Result<int> run(const CommandCall& call, const LoginOptions& asked, const Cancel
 Result<int> runLogin(const CommandCall& call) {
   const auto options = login::parseLogin(call);
   if (!options && options.error() == Error::ApiKeyNeedsQuorvelOrGoogle) {
-    TRY(providers::tellFailure(call, "--api-key works only with quorvel or google"));
+    TRY(commands::tellFailure(call, "--api-key works only with quorvel or google"));
     return commands::usageError;
   }
   if (!options) return commands::reportUsageError(call, options.error());

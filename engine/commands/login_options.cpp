@@ -1,6 +1,6 @@
 #include "engine/commands/login_options.h"
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 
 namespace tarv::login {
 namespace {
@@ -13,7 +13,7 @@ struct Words {
 // One provider's name at most, and the one flag that the command takes.
 Result<Words> readWords(const CommandCall& call, Error invalid) {
   Words words;
-  cli::ArgCursor cursor(call.command.flags, call.args);
+  args::ArgCursor cursor(call.command.flags, call.args);
   while (true) {
     const auto arg = cursor.next();
     if (!arg) return fail(invalid);
@@ -43,7 +43,7 @@ std::optional<ProviderKind> providerFromWord(std::string_view word) {
 }
 
 std::string_view wordOf(ProviderKind kind) {
-  return kind == ProviderKind::gateway ? "quorvel" : providers::providerName({kind, {}, {}});
+  return kind == ProviderKind::gateway ? "quorvel" : base::providerName({kind, {}, {}});
 }
 
 Result<LoginOptions> parseLogin(const CommandCall& call) {

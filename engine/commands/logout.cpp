@@ -4,16 +4,16 @@
 
 #include "engine/auth/sign_in/sign_out.h"
 #include "engine/auth/store/stored_key.h"
-#include "engine/base/display_text.h"
-#include "engine/base/env.h"
-#include "engine/base/trace.h"
+#include "engine/base/system/env.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/display_text.h"
 #include "engine/commands/earlier_sign_outs.h"
 #include "engine/commands/interruptible.h"
 #include "engine/commands/login_options.h"
 #include "engine/commands/provider_switch.h"
-#include "engine/config/gateway_endpoint.h"
-#include "engine/config/settings_file.h"
-#include "engine/config/settings_update.h"
+#include "engine/config/connections/gateway_endpoint.h"
+#include "engine/config/settings/settings_file.h"
+#include "engine/config/settings/settings_update.h"
 #include "native/terminal.h"
 
 namespace tarv {
@@ -41,7 +41,7 @@ class Logout {
 
  private:
   Result<int> refuse(std::string_view message) {
-    TRY(providers::tellFailure(call_, message));
+    TRY(commands::tellFailure(call_, message));
     return commands::failed;
   }
 
@@ -56,7 +56,7 @@ class Logout {
 
   // Runs no longer look for what is gone.
   Result<> forgetChoice(std::initializer_list<CredentialKind> kinds) {
-    const auto settings = providers::loadForSwitch();
+    const auto settings = commands::loadForSwitch();
     const auto chosen = settings ? settings->settings.credentialSource : std::nullopt;
     if (!chosen || std::ranges::find(kinds, *chosen) == kinds.end()) return {};
     const auto userHome = env::homeDir();
@@ -78,7 +78,7 @@ class Logout {
                             fmt::format("A stored API key is still in use; delete {}/api-key to remove it.",
                                         home::homeWord())));
     }
-    if (!gateway::endpoint().baseUrl.empty()) {
+    if (!connections::gatewayEndpoint().baseUrl.empty()) {
       TRY(output::writeLine(call_.out, fmt::format("The gateway endpoint in {} is still in use; signing out "
                                                    "leaves it and its key file.",
                                                    settings::fileLabel())));
@@ -103,7 +103,7 @@ class Logout {
     if (out->revocation == SignOut::revoked) {
       TRY(revokeEarlier());
     } else {
-      TRY(providers::tellFailure(
+      TRY(commands::tellFailure(
           call_, fmt::format("local {} session removed, but remote revocation could not be confirmed{}", name,
                              out->revocation == SignOut::tryLater ? "; tarv will try again later" : "")));
     }
@@ -129,7 +129,7 @@ class Logout {
     }
     if (!out->nowActive.empty()) {
       TRY(output::writeLine(call_.out, fmt::format("Requests go on with your other Google Account, {}.",
-                                                   terminal::sanitized(out->nowActive))));
+                                                   text::sanitized(out->nowActive))));
     }
     return commands::succeeded;
   }
@@ -159,7 +159,7 @@ class Logout {
 Result<int> runLogout(const CommandCall& call) {
   const auto options = login::parseLogout(call);
   if (!options && options.error() == Error::DisconnectNeedsGoogle) {
-    TRY(providers::tellFailure(call, "--disconnect works only with google"));
+    TRY(commands::tellFailure(call, "--disconnect works only with google"));
     return commands::usageError;
   }
   if (!options) return commands::reportUsageError(call, options.error());

@@ -4,12 +4,12 @@
 
 #include "engine/agent/run_settings.h"
 #include "engine/auth/command_auth.h"
-#include "engine/base/env.h"
+#include "engine/base/system/env.h"
 #include "engine/commands/interruptible.h"
 #include "engine/commands/models_report.h"
-#include "engine/config/gateway_endpoint.h"
-#include "engine/config/provider_errors.h"
-#include "engine/config/provider_names.h"
+#include "engine/config/connections/gateway_endpoint.h"
+#include "engine/config/connections/provider_errors.h"
+#include "engine/config/connections/provider_names.h"
 #include "engine/providers/catalog.h"
 #include "engine/providers/open_backend.h"
 
@@ -26,16 +26,16 @@ Result<int> refuse(const CommandCall& call, bool json, Error code, std::string_v
 }
 
 Result<int> listModels(const CommandCall& call, bool json, const CancelToken& cancel) {
-  const LoadedSettings settings = TRY(settings::loadCommandSettings({.needsModel = false}));
+  const LoadedSettings settings = TRY(run::loadCommandSettings({.needsModel = false}));
   const ProviderRef& provider = settings.model.provider;
   const bool gateway = provider.kind == ProviderKind::gateway;
-  if (const Error invalid = gateway::endpoint().invalid; gateway && invalid != Error::None)
-    return refuse(call, json, invalid, gateway::endpointErrorText(invalid));
+  if (const Error invalid = connections::gatewayEndpoint().invalid; gateway && invalid != Error::None)
+    return refuse(call, json, invalid, connections::gatewayEndpointErrorText(invalid));
   CommandAuth tokens;
   const auto backend = providers::openBackend(provider, settings.connection, &tokens);
   if (!backend) {
     return refuse(call, json, backend.error(),
-                  fmt::format("{} model catalog is unavailable", providers::shortName(provider.kind)));
+                  fmt::format("{} model catalog is unavailable", connections::shortName(provider.kind)));
   }
   const auto& credential = settings.credential.credential;
   const bool hostManaged = env::get("TARV_AUTH_MODE") == "host-managed";
@@ -47,9 +47,10 @@ Result<int> listModels(const CommandCall& call, bool json, const CancelToken& ca
   TRY(checkCancelled(cancel));
   if (!models) {
     const auto reason = models.error().reason;
-    return refuse(call, json, models::listingErrorCode(reason), models::listingErrorText(reason, gateway));
+    return refuse(call, json, providers::listingErrorCode(reason),
+                  providers::listingErrorText(reason, gateway));
   }
-  const auto configured = providers::loadConfigured();
+  const auto configured = connections::loadConfigured();
   const ModelsReport report{
       .provider = provider,
       .models = std::move(*models),

@@ -2,14 +2,14 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/display_text.h"
-#include "engine/base/json.h"
-#include "engine/config/provider_names.h"
+#include "engine/base/json/json.h"
+#include "engine/base/text/display_text.h"
+#include "engine/config/connections/provider_names.h"
 
 namespace tarv::models {
 namespace {
 
-using terminal::sanitized;
+using text::sanitized;
 
 // What a model of this provider is marked with; the gateway's are not.
 std::string sourceOf(const ProviderRef& provider) {
@@ -19,14 +19,14 @@ std::string sourceOf(const ProviderRef& provider) {
     case ProviderKind::custom:
       return provider.name;
     default:
-      return std::string(providers::accountLabel(provider.kind));
+      return std::string(connections::accountLabel(provider.kind));
   }
 }
 
 std::string_view emptyListSource(ProviderKind kind) {
   return kind == ProviderKind::gateway  ? "gateway"
          : kind == ProviderKind::custom ? "configured provider"
-                                        : providers::accountLabel(kind);
+                                        : connections::accountLabel(kind);
 }
 
 std::string_view noticeOf(const ModelsReport& report) {

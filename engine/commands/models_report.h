@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/config/provider_config.h"
+#include "engine/config/connections/provider_config.h"
 #include "engine/providers/backend.h"
 
 namespace tarv {

@@ -1,7 +1,7 @@
 #include "engine/commands/open_browser.h"
 
-#include "engine/base/env.h"
-#include "engine/base/trace.h"
+#include "engine/base/system/env.h"
+#include "engine/base/system/trace.h"
 #include "native/process.h"
 
 namespace tarv::commands {

@@ -10,7 +10,7 @@ Result<int> runPermissions(const CommandCall& call) {
   if (!json) return commands::reportUsageError(call, json.error());
   RunRequest request;
   request.needsModel = request.needsCredential = false;
-  const LoadedSettings settings = TRY(settings::loadCommandSettings(request));
+  const LoadedSettings settings = TRY(run::loadCommandSettings(request));
   for (const SettingsNotice& notice : settings.notices)
     TRY(output::writeLine(call.err, "tarv permissions: " + settings::noticeText(notice)));
   const permissions::PermissionsReport report{

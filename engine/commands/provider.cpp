@@ -10,13 +10,13 @@ Result<int> runProvider(const CommandCall& call) {
     TRY(commands::writeUsageLine(call));
     return commands::usageError;
   }
-  const auto target = providers::parseProviderName(call.args[0]);
+  const auto target = base::parseProviderName(call.args[0]);
   if (!target) {
-    TRY(providers::tellFailure(call, "expected gateway, google, codex, grok, or a configured name"));
+    TRY(commands::tellFailure(call, "expected gateway, google, codex, grok, or a configured name"));
     return commands::usageError;
   }
   return commands::runInterruptibly([&](const CancelToken& cancel) -> Result<int> {
-    const auto outcome = TRY(providers::switchProvider(call, {.target = *target, .cancel = cancel}));
+    const auto outcome = TRY(commands::switchProvider(call, {.target = *target, .cancel = cancel}));
     return outcome.inEffect ? commands::succeeded : commands::failed;
   });
 }

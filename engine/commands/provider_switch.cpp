@@ -3,20 +3,20 @@
 #include <fmt/format.h>
 
 #include "engine/auth/status.h"
-#include "engine/base/display_text.h"
-#include "engine/base/env.h"
-#include "engine/base/paths.h"
-#include "engine/base/trace.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/system/env.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/display_text.h"
 #include "engine/commands/earlier_sign_outs.h"
 #include "engine/commands/terminal_sign_in.h"
-#include "engine/config/models.h"
-#include "engine/config/provider_errors.h"
-#include "engine/config/provider_names.h"
-#include "engine/config/settings_update.h"
+#include "engine/config/connections/models.h"
+#include "engine/config/connections/provider_errors.h"
+#include "engine/config/connections/provider_names.h"
+#include "engine/config/settings/settings_update.h"
 #include "engine/providers/open_backend.h"
 #include "engine/providers/switch_failure.h"
 
-namespace tarv::providers {
+namespace tarv::commands {
 namespace {
 
 std::string_view missingCredentialText(ProviderKind kind) {
@@ -35,10 +35,10 @@ std::string_view missingCredentialText(ProviderKind kind) {
 
 // "New chats now use Codex with gpt-5. To go back, run tarv provider gateway."
 std::string switchNotice(const ProviderRef& before, const ProviderRef& now, std::string_view model) {
-  if (providerName(before) == providerName(now)) return {};
+  if (base::providerName(before) == base::providerName(now)) return {};
   return fmt::format("New chats now use {} with {}. To go back, run tarv provider {}.",
-                     terminal::sanitized(displayName(now)), terminal::sanitized(model),
-                     terminal::sanitized(providerName(before)));
+                     text::sanitized(connections::displayName(now)), text::sanitized(model),
+                     text::sanitized(base::providerName(before)));
 }
 
 class Switch {
@@ -49,7 +49,7 @@ class Switch {
     auto settings = loadForSwitch();
     if (!settings) {
       log::trace("provider", "settings not loaded: {}", errorName(settings.error()));
-      return refuse(describeConfigError(settings.error()).value_or("could not load settings"));
+      return refuse(connections::describeConfigError(settings.error()).value_or("could not load settings"));
     }
     settings_ = std::move(*settings);
     if (request_.target.kind == ProviderKind::custom) return chooseConnection();
@@ -65,7 +65,7 @@ class Switch {
   // A connection of the user's own is taken at its word: nothing is asked over the network.
   Result<SwitchOutcome> chooseConnection() {
     const auto resolved = settings_.resolveProvider(request_.target);
-    if (!resolved) return refuse(unknownProviderMessage(terminal::sanitized(request_.target.name)));
+    if (!resolved) return refuse(connections::unknownProviderMessage(text::sanitized(request_.target.name)));
     const ConfiguredProvider* connection = settings_.connectionOf(*resolved);
     std::vector<ModelEntry> models;
     for (const ModelSpec& spec : connection->modelMetadata) {
@@ -98,17 +98,17 @@ class Switch {
       list.credential = std::move(found.credential);
     }
     if (isChosenAlready()) {
-      TRY(output::writeLine(call_.out, fmt::format("{} is already selected.", shortName(kind))));
+      TRY(output::writeLine(call_.out, fmt::format("{} is already selected.", connections::shortName(kind))));
       return SwitchOutcome{.inEffect = true};
     }
-    const auto backend = openBackend(request_.target);
-    if (!backend) return refuse(fmt::format("{} model catalog is unavailable", shortName(kind)));
+    const auto backend = providers::openBackend(request_.target);
+    if (!backend) return refuse(fmt::format("{} model catalog is unavailable", connections::shortName(kind)));
     const auto models = (*backend)->listModels(list);
     TRY(checkCancelled(request_.cancel));
     if (!models) {
       const auto credential = list.credential ? std::optional(list.credential->kind) : std::nullopt;
-      return refuse(
-          describeSwitchFailure(request_.target, models.error(), credential, SwitchSurface::commandLine));
+      return refuse(providers::describeSwitchFailure(request_.target, models.error(), credential,
+                                                     providers::SwitchSurface::commandLine));
     }
     if (models->empty()) return refuse("target model catalog is empty");
     return finish(*models);
@@ -128,7 +128,7 @@ class Switch {
     if (!signedIn && (signedIn.error() == Error::Cancelled || signedIn.error() == Error::OutputReaderGone))
       return fail(signedIn.error());
     if (signedIn) {
-      TRY(output::writeLine(call_.out, fmt::format("Signed in with {}.", shortName(kind))));
+      TRY(output::writeLine(call_.out, fmt::format("Signed in with {}.", connections::shortName(kind))));
     } else {
       TRY(tellFailure(call_, login::failureText(kind, signedIn.error())));
     }
@@ -139,7 +139,7 @@ class Switch {
   bool isChosenAlready() const {
     const ProviderKind saved = settings_.fileProvider.value_or(ProviderRef()).kind;
     return !request_.signedInWith && saved == request_.target.kind &&
-           resolveStartModel(settings_.settings, request_.target);
+           connections::resolveStartModel(settings_.settings, request_.target);
   }
 
   Result<SwitchOutcome> finish(const std::vector<ModelEntry>& models) {
@@ -147,7 +147,7 @@ class Switch {
     if (!outcome.inEffect || request_.signedInWith) return outcome;
     const ProviderRef& target = request_.target;
     const std::string name =
-        target.kind == ProviderKind::custom ? target.name : std::string(shortName(target.kind));
+        target.kind == ProviderKind::custom ? target.name : std::string(connections::shortName(target.kind));
     TRY(output::writeLine(call_.out, fmt::format("Provider set to {}.", name)));
     return outcome;
   }
@@ -165,17 +165,17 @@ Result<> tellFailure(const CommandCall& call, std::string_view message) {
 
 Result<SettingsLoadResult> loadForSwitch() {
   const auto userHome = env::homeDir();
-  const std::string workspace = TRY(paths::realPath("."));
+  const std::string workspace = TRY(fs::realPath("."));
   return settings::parseSettings(
       {.userHome = userHome, .workspace = workspace, .ignoreProviderSelection = true});
 }
 
 Result<SwitchOutcome> saveChoice(const CommandCall& call, const SwitchRequest& request,
                                  const SettingsLoadResult& settings, const std::vector<ModelEntry>& models) {
-  const auto before = resolveStartModel(settings.settings, request.target);
+  const auto before = connections::resolveStartModel(settings.settings, request.target);
   const bool listed = before && std::ranges::find(models, *before, &ModelEntry::id) != models.end();
   const std::string model = listed ? *before : models.front().id;
-  const std::string name(providerName(request.target));
+  const std::string name(base::providerName(request.target));
   UserPatch patch{.set = {{"provider", name}, {"models." + name, model}}};
   if (request.signedInWith)
     patch.set.push_back({"credential_source", credentialKindName(*request.signedInWith)});
@@ -195,4 +195,4 @@ Result<SwitchOutcome> switchProvider(const CommandCall& call, const SwitchReques
   return Switch(call, request).run();
 }
 
-}  // namespace tarv::providers
+}  // namespace tarv::commands

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "engine/commands/command.h"
-#include "engine/config/settings.h"
+#include "engine/config/settings/settings.h"
 #include "engine/providers/backend.h"
 
 namespace tarv {
@@ -23,7 +23,7 @@ struct SwitchOutcome {
   std::string notice;     // after a sign-in that changed the provider: how to go back
 };
 
-namespace providers {
+namespace commands {
 
 // Tells the user what came of it; after a sign-in only what went wrong. Error: ConfiguredModelNotSelected,
 // Cancelled, and those of the output.
@@ -38,6 +38,6 @@ Result<SwitchOutcome> saveChoice(const CommandCall& call, const SwitchRequest& r
 // "tarv provider: " or "tarv login: " before a line for the user.
 Result<> tellFailure(const CommandCall& call, std::string_view message);
 
-}  // namespace providers
+}  // namespace commands
 
 }  // namespace tarv

@@ -1,9 +1,9 @@
 #include "engine/commands/status.h"
 
 #include "engine/agent/run_settings.h"
-#include "engine/base/home.h"
+#include "engine/base/files/home.h"
 #include "engine/commands/status_report.h"
-#include "engine/config/gateway_endpoint.h"
+#include "engine/config/connections/gateway_endpoint.h"
 
 namespace tarv {
 namespace {
@@ -15,7 +15,7 @@ std::string_view originOf(const LoadedSettings& settings) {
 
 std::optional<std::string> endpointOf(const LoadedSettings& settings) {
   if (settings.connection) return settings.connection->baseUrl;
-  const std::string& own = gateway::endpoint().baseUrl;
+  const std::string& own = connections::gatewayEndpoint().baseUrl;
   const bool used = settings.model.provider.kind == ProviderKind::gateway && !own.empty();
   return used ? std::optional(own) : std::nullopt;
 }
@@ -25,7 +25,7 @@ std::optional<std::string> endpointOf(const LoadedSettings& settings) {
 Result<int> runStatus(const CommandCall& call) {
   const auto json = commands::parseJsonFlagOnly(call.args);
   if (!json) return commands::reportUsageError(call, json.error());
-  const LoadedSettings settings = TRY(settings::loadCommandSettings({.needsModel = false, .offline = true}));
+  const LoadedSettings settings = TRY(run::loadCommandSettings({.needsModel = false, .offline = true}));
   for (const SettingsNotice& notice : settings.notices)
     TRY(output::writeLine(call.err, "tarv status: " + settings::noticeText(notice)));
   const StatusReport report{

@@ -4,10 +4,10 @@
 
 #include <vector>
 
-#include "engine/base/display_text.h"
-#include "engine/base/json.h"
+#include "engine/base/json/json.h"
+#include "engine/base/text/display_text.h"
 #include "engine/base/version.h"
-#include "engine/config/provider_names.h"
+#include "engine/config/connections/provider_names.h"
 
 namespace tarv::status {
 namespace {
@@ -15,7 +15,7 @@ namespace {
 std::string modelSource(const ProviderRef& provider) {
   if (provider.kind == ProviderKind::gateway) return {};
   return provider.kind == ProviderKind::custom ? provider.name
-                                               : std::string(providers::accountLabel(provider.kind));
+                                               : std::string(connections::accountLabel(provider.kind));
 }
 
 std::string_view channelName(bool dev) {
@@ -56,7 +56,7 @@ std::vector<std::string> connectedProviders(const StatusReport& report, Names na
 class Lines {
  public:
   void add(std::string_view key, std::string_view value) {
-    text_ += fmt::format("[status] {}={}\n", key, terminal::sanitized(value));
+    text_ += fmt::format("[status] {}={}\n", key, text::sanitized(value));
   }
   void addIfAny(std::string_view key, const std::optional<std::string>& value) {
     if (value) add(key, std::string_view(*value));
@@ -95,7 +95,7 @@ std::string reportText(const StatusReport& report) {
   lines.addIfAny("auth_help", credential.missing);
   lines.addIfAny("team", credential.team);
   const bool full = report.permissionMode == PermissionMode::fullAccess;
-  lines.add("permission_mode", full ? "full access" : permissions::modeName(report.permissionMode));
+  lines.add("permission_mode", full ? "full access" : values::modeName(report.permissionMode));
   lines.add("workspace", report.workspace);
   lines.addIfAny("tarv_home", report.home);
   lines.add("history_turns", "0");
@@ -126,7 +126,7 @@ std::string reportJson(const StatusReport& report) {
   out.member("auth_refreshable", isRefreshable(credential));
   if (credential.expired) out.member("auth_expired", true);
   out.member("auth_help", credential.missing).member("team", credential.team);
-  out.member("permission_mode", permissions::modeName(report.permissionMode));
+  out.member("permission_mode", values::modeName(report.permissionMode));
   out.key("commands").beginArray().endArray();
   out.member("workspace", report.workspace).member("tarv_home", report.home);
   out.member("history_turns", 0).member("session_permission_grants", 0);

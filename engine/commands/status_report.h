@@ -5,7 +5,7 @@
 #include <string>
 
 #include "engine/auth/status.h"
-#include "engine/config/settings_object.h"
+#include "engine/config/settings/settings_object.h"
 
 namespace tarv {
 

@@ -2,10 +2,10 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/display_text.h"
-#include "engine/base/number.h"
-#include "engine/base/system_error.h"
-#include "engine/base/text.h"
+#include "engine/base/system/system_error.h"
+#include "engine/base/text/display_text.h"
+#include "engine/base/text/number.h"
+#include "engine/base/text/text.h"
 #include "native/terminal.h"
 
 namespace tarv {
@@ -28,7 +28,7 @@ Result<const GatewayTeam*> promptForTeam(const CommandCall& call, const std::vec
       "may "
       "still require billing or API setup.\n\n";
   for (std::size_t i = 0; i < teams.size(); ++i) {
-    text += fmt::format("  {}. {} ({}){}{}\n", i + 1, terminal::sanitized(teams[i].name), teams[i].slug,
+    text += fmt::format("  {}. {} ({}){}{}\n", i + 1, text::sanitized(teams[i].name), teams[i].slug,
                         labelOf(teams[i]), i == usual ? " (default)" : "");
   }
   TRY(call.out.write(text));

@@ -9,12 +9,12 @@
 #include "engine/auth/sign_in/device_sign_in.h"
 #include "engine/auth/sign_in/google_sign_in.h"
 #include "engine/auth/sign_in/subscription_sign_in.h"
-#include "engine/base/display_text.h"
-#include "engine/base/trace.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/display_text.h"
 #include "engine/commands/open_browser.h"
 #include "engine/commands/team_prompt.h"
-#include "engine/config/provider_errors.h"
-#include "engine/config/provider_names.h"
+#include "engine/config/connections/provider_errors.h"
+#include "engine/config/connections/provider_names.h"
 #include "native/terminal.h"
 
 namespace tarv::login {
@@ -50,7 +50,7 @@ class PasteReader {
 Result<> signInToGateway(const CommandCall& call, const CancelToken& cancel) {
   DeviceSignIn signIn = TRY(DeviceSignIn::begin(cancel));
   TRY(call.out.write(fmt::format("Open {}\nCode: {}\nWaiting for authentication...\n",
-                                 terminal::sanitized(signIn.url()), terminal::sanitized(signIn.userCode()))));
+                                 text::sanitized(signIn.url()), text::sanitized(signIn.userCode()))));
   commands::openBrowser(signIn.url());
   TRY(signIn.awaitApproval(cancel));
   const auto finish = [&]() -> Result<> {
@@ -94,14 +94,14 @@ Result<std::string> signInToGoogle(const CommandCall& call, const CancelToken& c
 }
 
 std::string failureText(ProviderKind provider, Error error) {
-  log::trace("auth", "sign-in failed provider={} err={}", providers::providerName({provider, {}, {}}),
+  log::trace("auth", "sign-in failed provider={} err={}", base::providerName({provider, {}, {}}),
              errorName(error));
   const CredentialKind kind =
       provider == ProviderKind::google ? CredentialKind::googleSubscription : CredentialKind::tarvLogin;
   const Error told = auth::failureForUser(kind, error);
   if (told == Error::CredentialStorageUnavailable || told == Error::CredentialRefreshPersistenceUncertain) {
-    return fmt::format("{}: {}", providers::accountLabel(provider),
-                       providers::runFailureText(told).value_or(""));
+    return fmt::format("{}: {}", connections::accountLabel(provider),
+                       connections::runFailureText(told).value_or(""));
   }
   switch (error) {
     case Error::TeamRequestFailed:

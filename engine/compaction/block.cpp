@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <map>
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 
 namespace tarv::compaction {
 namespace {

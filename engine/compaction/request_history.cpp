@@ -2,12 +2,12 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/trace.h"
+#include "engine/base/system/trace.h"
 #include "engine/compaction/block.h"
 #include "engine/conversation/history_messages.h"
 #include "engine/conversation/prompt_tags.h"
 
-namespace tarv::history {
+namespace tarv::compaction {
 namespace {
 
 constexpr std::string_view continuedContext =
@@ -54,7 +54,7 @@ std::optional<ProviderSummary> providerSummary(const std::string& summary) {
   if (!summary.contains(R"("provider":{)")) return std::nullopt;
   auto state = compaction::parseState(summary);
   if (!state || !state->provider) return std::nullopt;
-  auto provider = providers::parseProviderName(state->provider->provider);
+  auto provider = base::parseProviderName(state->provider->provider);
   if (!provider) return std::nullopt;
   ModelRef source{std::move(*provider), state->provider->model};
   return ProviderSummary{std::move(*state->provider), std::move(source)};
@@ -122,10 +122,10 @@ void setReplay(Conversation& messages, std::size_t at, Shared<ProviderReplay> re
 
 void appendTurn(Conversation& to, const ConversationFrame& frame, std::string_view prompt, bool goesOn) {
   const TurnRecord& record = *recordOf(frame);
-  ModelMessage began = promptMessage(*inputOf(frame), prompt);
+  ModelMessage began = conversation::promptMessage(*inputOf(frame), prompt);
   began.effortChange = record.effortUpdate;
   to.push_back(std::move(began));
-  appendExecutionMessages(to, record);
+  conversation::appendExecutionMessages(to, record);
   const auto* answered = std::get_if<AnsweredTurn>(&frame);
   if (!answered)
     appendInterruption(to, std::get<InterruptedTurn>(frame), goesOn);
@@ -163,7 +163,7 @@ void appendFrameMessages(Conversation& to, std::span<const ConversationFrame> fr
     const std::size_t first = to.size();
     appendTurn(to, frame, isResumed(frame) ? resumePrompt(frames.first(at)) : inputOf(frame)->text, goesOn);
     for (std::size_t i = first; bound && i < to.size(); ++i)
-      if (to[i].replay && !reasoning::bindingMatches(to[i].replay->source, *bound)) setReplay(to, i, {});
+      if (to[i].replay && !base::bindingMatches(to[i].replay->source, *bound)) setReplay(to, i, {});
   }
 }
 
@@ -180,7 +180,7 @@ Result<> dropVisionExchanges(Conversation& messages, const ProviderBackend& prov
     ModelMessage rest = message;
     if (std::erase_if(rest.calls, isVision) > 0) {
       if (rest.calls.empty() && rest.text.empty()) continue;
-      if (rest.replay && reasoning::bindingMatches(rest.replay->source, target)) {
+      if (rest.replay && base::bindingMatches(rest.replay->source, target)) {
         auto parts = TRY(provider.filterReplay(*rest.replay, rest.calls, !rest.text.empty(), true));
         rest.replay.reset();
         if (parts) rest.replay = ProviderReplay{.source = target, .parts = std::move(*parts)};
@@ -197,7 +197,7 @@ Result<> projectProviderReplays(Conversation& messages, const ProviderBackend& p
   for (std::size_t at = 0; at < messages.size(); ++at) {
     const ModelMessage& message = messages[at];
     if (message.role != Role::assistant || !message.text.empty() || !message.replay ||
-        !reasoning::bindingMatches(message.replay->source, target))
+        !base::bindingMatches(message.replay->source, target))
       continue;
     std::optional<std::string> parts =
         TRY(provider.filterReplay(*message.replay, message.calls, false, true));
@@ -210,4 +210,4 @@ Result<> projectProviderReplays(Conversation& messages, const ProviderBackend& p
   return {};
 }
 
-}  // namespace tarv::history
+}  // namespace tarv::compaction

@@ -8,7 +8,7 @@
 #include "engine/conversation/message.h"
 #include "engine/providers/backend.h"
 
-namespace tarv::history {
+namespace tarv::compaction {
 
 // Whole turns and summaries, oldest first. `resuming`: the turn that comes next goes on with the last of
 // them.
@@ -28,4 +28,4 @@ Result<> dropVisionExchanges(Conversation& messages, const ProviderBackend& prov
 Result<> projectProviderReplays(Conversation& messages, const ProviderBackend& provider,
                                 const ModelRef& target);
 
-}  // namespace tarv::history
+}  // namespace tarv::compaction

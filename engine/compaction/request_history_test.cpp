@@ -5,7 +5,7 @@
 #include "engine/compaction/state.h"
 #include "engine/conversation/prompt_tags.h"
 
-namespace tarv::history {
+namespace tarv::compaction {
 namespace {
 
 using testing::ElementsAre;
@@ -123,4 +123,4 @@ TEST(RequestHistory, BeginsWithTheSummaryOfACompaction) {
 }
 
 }  // namespace
-}  // namespace tarv::history
+}  // namespace tarv::compaction

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/base/tokens.h"
+#include "engine/base/text/tokens.h"
 
 namespace tarv::compaction {
 namespace {
@@ -53,7 +53,7 @@ class Estimate {
 
  private:
   std::uint64_t replay(const Shared<ProviderReplay>& replay) const {
-    return replay && reasoning::bindingMatches(replay->source, model_) ? estimateTokens(replay->parts) : 0;
+    return replay && base::bindingMatches(replay->source, model_) ? estimateTokens(replay->parts) : 0;
   }
 
   const ModelRef& model_;

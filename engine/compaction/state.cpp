@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "engine/base/json.h"
-#include "engine/base/trace.h"
+#include "engine/base/json/json.h"
+#include "engine/base/system/trace.h"
 
 namespace tarv::compaction {
 namespace {

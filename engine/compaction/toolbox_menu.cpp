@@ -4,13 +4,13 @@
 
 #include <algorithm>
 
-#include "engine/base/escape.h"
-#include "engine/base/trace.h"
-#include "engine/base/wyhash.h"
+#include "engine/base/digest/wyhash.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/escape.h"
 #include "engine/compaction/state.h"
 #include "engine/tools/toolbox.h"
 
-namespace tarv::toolbox {
+namespace tarv::compaction {
 namespace {
 
 constexpr std::size_t longestHeld = 33280;
@@ -205,4 +205,4 @@ PreparedMenu prepareMenu(std::optional<HeldMenu>& held, const MenuContents& cont
   return prepared;
 }
 
-}  // namespace tarv::toolbox
+}  // namespace tarv::compaction

@@ -7,10 +7,10 @@
 #include <string>
 #include <vector>
 
-#include "engine/config/context_limits.h"
+#include "engine/config/values/context_limits.h"
 #include "engine/conversation/frame.h"
 
-namespace tarv::toolbox {
+namespace tarv::compaction {
 
 struct MenuEntry {
   enum class Kind : std::uint8_t { skill, mcpServer, tool };
@@ -43,4 +43,4 @@ struct PreparedMenu {
 PreparedMenu prepareMenu(std::optional<HeldMenu>& held, const MenuContents& contents,
                          std::span<const ConversationFrame> history, TurnRecord& turn);
 
-}  // namespace tarv::toolbox
+}  // namespace tarv::compaction

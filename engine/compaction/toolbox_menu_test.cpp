@@ -4,7 +4,7 @@
 
 #include "engine/compaction/state.h"
 
-namespace tarv::toolbox {
+namespace tarv::compaction {
 namespace {
 
 using testing::EndsWith;
@@ -94,4 +94,4 @@ TEST(ToolboxMenu, GoesOnAfterACompaction) {
 }
 
 }  // namespace
-}  // namespace tarv::toolbox
+}  // namespace tarv::compaction

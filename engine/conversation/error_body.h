@@ -5,14 +5,14 @@
 
 namespace tarv {
 
-namespace providers {
+namespace conversation {
 // Whether the text is a JSON error of that type: {"error":{"type":"tool_permission_denied",…}}
 bool parseErrorBody(std::string_view text, std::string_view type);
-}  // namespace providers
+}  // namespace conversation
 
-namespace tools {
+namespace conversation {
 // Whether a stored result's text says that the tool failed.
 bool isExecutionFailure(std::string_view text);
-}  // namespace tools
+}  // namespace conversation
 
 }  // namespace tarv

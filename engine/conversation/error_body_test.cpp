@@ -17,8 +17,9 @@ TEST(ErrorBody, isRecognisedInStoredTexts) {
       {R"({"error":{"type":"tool_permission_denied"}})", false},
       {"", false},
   };
-  for (const auto& [text, isFailure] : cases) EXPECT_EQ(tools::isExecutionFailure(text), isFailure) << text;
-  EXPECT_TRUE(providers::parseErrorBody(R"({"error":{"type":"tool_review_held"}})", "tool_review_held"));
+  for (const auto& [text, isFailure] : cases)
+    EXPECT_EQ(conversation::isExecutionFailure(text), isFailure) << text;
+  EXPECT_TRUE(conversation::parseErrorBody(R"({"error":{"type":"tool_review_held"}})", "tool_review_held"));
 }
 
 }  // namespace

@@ -1,12 +1,12 @@
 #include "engine/conversation/history_messages.h"
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 #include "engine/conversation/prompt_tags.h"
 
-namespace tarv::history {
+namespace tarv::conversation {
 ModelMessage toolMessage(const ToolResult& result) {
   return {.role = Role::tool,
-          .text = text::escapeTagOpeners(result.output),
+          .text = conversation::escapeTagOpeners(result.output),
           .callId = result.callId,
           .toolName = result.toolName,
           .isError = result.failed,
@@ -21,7 +21,7 @@ ModelMessage promptMessage(const UserInput& input, std::string_view text) {
   return {.role = Role::user,
           .origin = MessageOrigin::turnPrompt,
           .sealed = input.sender == Sender::child,
-          .text = user ? std::string(text) : text::escapeTagOpeners(text),
+          .text = user ? std::string(text) : conversation::escapeTagOpeners(text),
           .images = input.images};
 }
 
@@ -39,7 +39,7 @@ ModelMessage steeringMessage(const SteeringEntry& entry) {
   const std::size_t tags = opening.size() + closing.size();
   if (entry.text.size() >= tags && entry.text.starts_with(opening) && entry.text.ends_with(closing))
     return {.role = Role::user, .text = entry.text.substr(opening.size(), entry.text.size() - tags)};
-  const bool wrapped = agents::isWrappedInput(entry.text).has_value();
+  const bool wrapped = conversation::isWrappedInput(entry.text).has_value();
   return {.role = Role::user,
           .steering = true,
           .text = steering::wrap(wrapped ? SteeringSource::plain : SteeringSource::user, entry.text)};
@@ -90,4 +90,4 @@ void appendExecutionMessages(Conversation& messages, const TurnRecord& turn) {
   }
 }
 
-}  // namespace tarv::history
+}  // namespace tarv::conversation

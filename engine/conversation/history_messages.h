@@ -5,7 +5,7 @@
 #include "engine/conversation/message.h"
 #include "engine/conversation/turn.h"
 
-namespace tarv::history {
+namespace tarv::conversation {
 
 // The answer to one tool call. Outside text in it can't speak as the engine.
 ModelMessage toolMessage(const ToolResult& result);
@@ -22,4 +22,4 @@ void append(Conversation& messages, ModelMessage message);
 // final answer after it.
 void appendExecutionMessages(Conversation& messages, const TurnRecord& turn);
 
-}  // namespace tarv::history
+}  // namespace tarv::conversation

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "engine/base/base64.h"
-#include "engine/base/text.h"
-#include "engine/base/utf8.h"
+#include "engine/base/digest/base64.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 #include "engine/conversation/images.h"
 
 namespace tarv::images {

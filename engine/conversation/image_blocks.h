@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "engine/base/error.h"
-#include "engine/base/json.h"
+#include "engine/base/json/json.h"
 #include "engine/conversation/image.h"
 
 namespace tarv::images {

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "engine/base/base64.h"
+#include "engine/base/digest/base64.h"
 
 namespace tarv::images {
 namespace {

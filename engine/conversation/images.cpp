@@ -1,9 +1,9 @@
 #include "engine/conversation/images.h"
 
-#include "engine/base/digest.h"
-#include "engine/base/files.h"
-#include "engine/base/paths.h"
-#include "engine/base/text.h"
+#include "engine/base/digest/digest.h"
+#include "engine/base/files/files.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/text/text.h"
 
 namespace tarv::images {
 namespace {
@@ -81,7 +81,7 @@ Result<fs::File> openStored(const ImageEntry& image) {
     if (name == "." || name == "..") return fail(Error::ImageSnapshotPathUnsafe);
   }
   const std::size_t slash = path.rfind('/');
-  auto folder = paths::checkPathComponents(slash == 0 ? "/"sv : path.substr(0, slash));
+  auto folder = fs::checkPathComponents(slash == 0 ? "/"sv : path.substr(0, slash));
   auto file = folder ? fs::openRegularFile(*folder, path.substr(slash + 1), {.severalLinks = true})
                      : Result<fs::File>(fail(folder.error()));
   if (!file) {

@@ -4,8 +4,8 @@
 
 #include <filesystem>
 
-#include "engine/base/digest.h"
-#include "engine/base/test_folder.h"
+#include "engine/base/digest/digest.h"
+#include "engine/base/files/test_folder.h"
 
 namespace tarv {
 namespace {

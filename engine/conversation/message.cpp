@@ -2,9 +2,9 @@
 
 namespace tarv {
 
-void reasoning::dropForeignBindings(std::vector<ModelMessage>& messages, const ModelRef& current) {
+void conversation::dropForeignBindings(std::vector<ModelMessage>& messages, const ModelRef& current) {
   for (ModelMessage& message : messages)
-    if (message.replay && !bindingMatches(message.replay->source, current)) message.replay.reset();
+    if (message.replay && !base::bindingMatches(message.replay->source, current)) message.replay.reset();
 }
 
 }  // namespace tarv

@@ -87,9 +87,9 @@ class Conversation {
   std::vector<Shared<ModelMessage>> list_;
 };
 
-namespace reasoning {
+namespace conversation {
 // Forgets every replay that `current` may not see. The messages keep their texts.
 void dropForeignBindings(std::vector<ModelMessage>& messages, const ModelRef& current);
-}  // namespace reasoning
+}  // namespace conversation
 
 }  // namespace tarv

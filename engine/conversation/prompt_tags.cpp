@@ -1,6 +1,6 @@
 #include "engine/conversation/prompt_tags.h"
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 
 namespace tarv {
 namespace {
@@ -36,12 +36,13 @@ constexpr std::string_view parentFeedback = "parent-agent feedback, not new user
 
 }  // namespace
 
-bool text::isEngineTagAt(std::string_view text, std::size_t position) {
-  return std::ranges::any_of(
-      engineTags, [&](std::string_view tag) { return startsWithIgnoreCase(text.substr(position), tag); });
+bool conversation::isEngineTagAt(std::string_view text, std::size_t position) {
+  return std::ranges::any_of(engineTags, [&](std::string_view tag) {
+    return text::startsWithIgnoreCase(text.substr(position), tag);
+  });
 }
 
-std::string text::escapeTagOpeners(std::string_view text) {
+std::string conversation::escapeTagOpeners(std::string_view text) {
   std::string out;
   std::size_t done = 0;
   for (std::size_t at = text.find('<'); at != text.npos; at = text.find('<', at + 1)) {
@@ -60,16 +61,16 @@ std::string steering::wrap(SteeringSource source, std::string_view text) {
     case SteeringSource::parent:
       text = parentSteering.inside(text).value_or(text);  // sessions may hold it in its block
       if (text.starts_with(parentFeedback)) text.remove_prefix(parentFeedback.size());
-      return parentSteering.around(std::string(parentFeedback) + text::escapeTagOpeners(text));
+      return parentSteering.around(std::string(parentFeedback) + conversation::escapeTagOpeners(text));
     case SteeringSource::mailbox:
-      return text::escapeTagOpeners(text);
+      return conversation::escapeTagOpeners(text);
     case SteeringSource::plain:
       break;
   }
   return std::string(text);
 }
 
-std::optional<std::string_view> agents::isWrappedInput(std::string_view text) {
+std::optional<std::string_view> conversation::isWrappedInput(std::string_view text) {
   for (std::string_view label : {subagentReport, subagentMessage, monitorMessage, monitorOutput})
     if (text.starts_with(label)) return text;
   if (auto inside = parentSteering.inside(text)) return inside;

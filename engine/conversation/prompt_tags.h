@@ -10,7 +10,7 @@
 
 namespace tarv {
 
-namespace text {
+namespace conversation {
 
 // Whether a tag of the engine's own is named at the position, in any case. `text[position]` follows the
 // "<" or "</".
@@ -19,7 +19,7 @@ bool isEngineTagAt(std::string_view text, std::size_t position);
 // The "<" of such tags as "&lt;"; everything else as it stands.
 std::string escapeTagOpeners(std::string_view text);
 
-}  // namespace text
+}  // namespace conversation
 
 namespace steering {
 
@@ -28,7 +28,7 @@ std::string wrap(SteeringSource source, std::string_view text);
 
 }  // namespace steering
 
-namespace agents {
+namespace conversation {
 
 // First lines of inputs that no user wrote.
 inline constexpr std::string_view subagentReport =
@@ -44,7 +44,7 @@ inline constexpr std::string_view monitorOutput =
 // block. Nothing when the user wrote the text.
 std::optional<std::string_view> isWrappedInput(std::string_view text);
 
-}  // namespace agents
+}  // namespace conversation
 
 // What a session that was cut off tells the model when it goes on.
 namespace resumeNote {

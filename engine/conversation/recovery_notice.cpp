@@ -4,7 +4,7 @@
 
 #include "engine/base/error_text.h"
 
-namespace tarv::turn {
+namespace tarv::conversation {
 namespace {
 
 std::string_view titleOf(const std::optional<RecoveryCause>& cause) {
@@ -36,4 +36,4 @@ std::string recoveryNotice(const ModelRecovery& recovery) {
   }
 }
 
-}  // namespace tarv::turn
+}  // namespace tarv::conversation

@@ -5,9 +5,9 @@
 
 #include "engine/conversation/turn_events.h"
 
-namespace tarv::turn {
+namespace tarv::conversation {
 
 // "⚠ Connection lost · connection reset · stopped after 2 attempts". Empty where there is nothing to say.
 std::string recoveryNotice(const ModelRecovery& recovery);
 
-}  // namespace tarv::turn
+}  // namespace tarv::conversation

@@ -21,7 +21,7 @@ TEST(RecoveryNotice, SaysWhatHappened) {
        "⚠ Response interrupted · stream stalled · partial output preserved"},
       {{.kind = Kind::contentBlocked}, "⚠ blocked · content filter"},
   };
-  for (const auto& [recovery, text] : cases) EXPECT_EQ(turn::recoveryNotice(recovery), text);
+  for (const auto& [recovery, text] : cases) EXPECT_EQ(conversation::recoveryNotice(recovery), text);
 }
 
 }  // namespace

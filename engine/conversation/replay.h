@@ -8,7 +8,7 @@
 namespace tarv {
 
 struct ProviderReplay {
-  ModelRef source;    // sent only to this model again: reasoning::bindingMatches
+  ModelRef source;    // sent only to this model again: base::bindingMatches
   std::string parts;  // JSON text of at most 4 MiB, read only by the backend that made it
 
   bool operator==(const ProviderReplay&) const = default;

@@ -2,8 +2,8 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/trace.h"
-#include "engine/base/utf8.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/utf8.h"
 
 namespace tarv::toolResults {
 namespace {

@@ -5,7 +5,7 @@
 namespace tarv {
 namespace {
 
-using namespace turn;
+using namespace conversation;
 using Phase = RetryState::Phase;
 using Reason = RetryState::Reason;
 
@@ -264,7 +264,7 @@ class Handler {
 
 }  // namespace
 
-RetryStep turn::failureNotice(RetryState& state, const RetryEvent& event, std::uint64_t now) {
+RetryStep conversation::failureNotice(RetryState& state, const RetryEvent& event, std::uint64_t now) {
   return std::visit(Handler(state, now), event);
 }
 

@@ -127,7 +127,7 @@ struct RetryState {
   std::uint32_t noticeKey = 0;  // of the notice shown; 0: none
 };
 
-namespace turn {
+namespace conversation {
 
 RetryStep failureNotice(RetryState& state, const RetryEvent& event, std::uint64_t now);
 
@@ -138,5 +138,5 @@ RetryStatusSnapshot retryStatusSnapshot(const RetryState& state, std::uint64_t n
 // Nothing when the snapshot is damaged or makes no sense.
 std::optional<RetryState> restoreRetryState(const RetryStatusSnapshot& snapshot);
 
-}  // namespace turn
+}  // namespace conversation
 }  // namespace tarv

@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-namespace tarv::turn {
+namespace tarv::conversation {
 namespace {
 
 using Reason = RetryState::Reason;
@@ -135,4 +135,4 @@ std::string usageResetText(std::optional<std::uint32_t> delayMs) {
   return text;
 }
 
-}  // namespace tarv::turn
+}  // namespace tarv::conversation

@@ -3,7 +3,7 @@
 
 #include "engine/conversation/retry.h"
 
-namespace tarv::turn {
+namespace tarv::conversation {
 
 RetryNotice retryingNotice(const RetryState& state);
 RetryNotice countdownNotice(const RetryState& state, std::uint64_t now);
@@ -20,4 +20,4 @@ std::string formatDuration(std::uint64_t seconds);
 // "Usage limit reached · resets in 3 h 5 min"
 std::string usageResetText(std::optional<std::uint32_t> delayMs);
 
-}  // namespace tarv::turn
+}  // namespace tarv::conversation

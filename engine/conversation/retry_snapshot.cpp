@@ -49,7 +49,7 @@ std::string_view needUserName(NeedUserReason reason) {
 
 // Bytes: version, phase, flags, need, attempt (2), same failures, 0, backoff, failure, last failure, offline,
 // elapsed (4), 0 (4), seed (4), 0 (4), CRC-32 of all before it (4). Numbers are little-endian.
-RetryStatusSnapshot turn::retryStatusSnapshot(const RetryState& state, std::uint64_t now) {
+RetryStatusSnapshot conversation::retryStatusSnapshot(const RetryState& state, std::uint64_t now) {
   RetryStatusSnapshot snapshot{};
   snapshot[0] = 1;
   snapshot[1] = static_cast<std::uint8_t>(state.phase);
@@ -68,7 +68,7 @@ RetryStatusSnapshot turn::retryStatusSnapshot(const RetryState& state, std::uint
   return snapshot;
 }
 
-std::optional<RetryState> turn::restoreRetryState(const RetryStatusSnapshot& snapshot) {
+std::optional<RetryState> conversation::restoreRetryState(const RetryStatusSnapshot& snapshot) {
   if (get<std::uint32_t>(snapshot, 28) != checksum(snapshot) || snapshot[0] != 1) return std::nullopt;
   if (get<std::uint32_t>(snapshot, 16) != 0 || get<std::uint32_t>(snapshot, 24) != 0) return std::nullopt;
   std::uint8_t phase = snapshot[1], need = snapshot[3];

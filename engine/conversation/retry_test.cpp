@@ -5,7 +5,7 @@
 namespace tarv {
 namespace {
 
-using turn::failureNotice;
+using conversation::failureNotice;
 using Phase = RetryState::Phase;
 
 class Retry : public testing::Test {
@@ -138,7 +138,7 @@ TEST_F(Retry, goesOnAfterARestart) {
   for (std::size_t bit = 0; bit < saved.size() * 8; ++bit) {
     RetryStatusSnapshot damaged = saved;
     damaged[bit / 8] ^= 1 << bit % 8;
-    EXPECT_FALSE(turn::restoreRetryState(damaged)) << bit;
+    EXPECT_FALSE(conversation::restoreRetryState(damaged)) << bit;
   }
   EXPECT_EQ(on(RetryStart{.crashes = 3}).outcome, RetryOutcome::crashLoop);
 }
@@ -153,7 +153,7 @@ TEST_F(Retry, aRestoredNeedOfTheUserStaysOne) {
 TEST(RetryTexts, tellDurationsAndResets) {
   const std::pair<std::uint64_t, std::string> durations[] = {
       {59, "59s"}, {60, "1m 0s"}, {3599, "59m 59s"}, {3600, "1h 0m"}, {3599940, "999h 59m"}};
-  for (const auto& [seconds, text] : durations) EXPECT_EQ(turn::formatDuration(seconds), text);
+  for (const auto& [seconds, text] : durations) EXPECT_EQ(conversation::formatDuration(seconds), text);
 
   const std::pair<std::uint32_t, std::string> resets[] = {
       {59000, "under a minute"}, {59001, "1 min"},    {3599000, "59 min"},
@@ -161,8 +161,8 @@ TEST(RetryTexts, tellDurationsAndResets) {
       {86399000, "23 h 59 min"}, {86399001, "1 d"},   {90000000, "1 d 1 h"},
       {863999000, "9 d 23 h"},   {863999001, "10 d"}, {4294967295, "49 d 17 h"}};
   for (const auto& [delay, text] : resets)
-    EXPECT_EQ(turn::usageResetText(delay), "Usage limit reached · resets in " + text);
-  EXPECT_EQ(turn::usageResetText({}), "Usage limit reached");
+    EXPECT_EQ(conversation::usageResetText(delay), "Usage limit reached · resets in " + text);
+  EXPECT_EQ(conversation::usageResetText({}), "Usage limit reached");
 }
 
 }  // namespace

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 
-namespace tarv::agents {
+namespace tarv::conversation {
 
 std::optional<ReportCadence> parseReportCadence(std::string_view word) {
   const auto* found = std::ranges::find(reportCadenceNames, word);
@@ -18,4 +18,4 @@ bool isAgentName(std::string_view name) {
          std::ranges::all_of(name, [&](char c) { return plain(c) || c == '_' || c == '-'; });
 }
 
-}  // namespace tarv::agents
+}  // namespace tarv::conversation

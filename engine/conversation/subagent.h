@@ -9,7 +9,7 @@ namespace tarv {
 
 enum class ReportCadence : std::uint8_t { final, everyTurn, never };
 
-namespace agents {
+namespace conversation {
 
 inline constexpr std::string_view reportCadenceNames[] = {"final", "every_turn", "never"};
 std::optional<ReportCadence> parseReportCadence(std::string_view word);
@@ -17,5 +17,5 @@ std::optional<ReportCadence> parseReportCadence(std::string_view word);
 // 1 to 64 lower-case letters, digits, '_' and '-', not beginning with one of the last two.
 bool isAgentName(std::string_view name);
 
-}  // namespace agents
+}  // namespace conversation
 }  // namespace tarv

@@ -1,6 +1,6 @@
 #include "engine/conversation/tool_arguments.h"
 
-#include "engine/base/json_document.h"
+#include "engine/base/json/json_document.h"
 #include "engine/conversation/tool_error.h"
 
 namespace tarv {
@@ -22,13 +22,13 @@ bool namesMemberTwice(const json::Value& value) {
 
 }  // namespace
 
-Result<json::Value> tools::parseUniqueJson(std::string_view text, std::size_t depth) {
+Result<json::Value> conversation::parseUniqueJson(std::string_view text, std::size_t depth) {
   json::Value value = TRY(json::parse(text, depth));
   if (namesMemberTwice(value)) return fail(Error::DuplicateField);
   return value;
 }
 
-std::optional<json::Value> tools::unwrapRequestArgs(json::Value arguments) {
+std::optional<json::Value> conversation::unwrapRequestArgs(json::Value arguments) {
   constexpr std::size_t depth = 64;
   json::Value* request = arguments.find("request");
   if (!request) return arguments;
@@ -40,13 +40,14 @@ std::optional<json::Value> tools::unwrapRequestArgs(json::Value arguments) {
   return std::move(*parsed);
 }
 
-std::optional<json::Value> tools::readArguments(std::string_view text) {
+std::optional<json::Value> conversation::readArguments(std::string_view text) {
   auto parsed = parseUniqueJson(text);
   if (!parsed || !parsed->object()) return std::nullopt;
   return unwrapRequestArgs(std::move(*parsed));
 }
 
-std::optional<std::string> tools::argumentError(std::string_view toolName, std::string_view arguments) {
+std::optional<std::string> conversation::argumentError(std::string_view toolName,
+                                                       std::string_view arguments) {
   json::Document document(json::Repeats::refused);
   const auto parsed = document.parse(arguments);
   if (parsed && parsed->is(json::Kind::object)) return std::nullopt;

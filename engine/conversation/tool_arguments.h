@@ -5,9 +5,9 @@
 #include <string>
 #include <string_view>
 
-#include "engine/base/json.h"
+#include "engine/base/json/json.h"
 
-namespace tarv::tools {
+namespace tarv::conversation {
 
 // One JSON text in which no object names a member twice: what such a call means is anybody's guess.
 // Errors: SyntaxError, DuplicateField, TooDeep.
@@ -22,4 +22,4 @@ std::optional<json::Value> readArguments(std::string_view text);
 // The result of a call whose arguments, as they came, can't be read; nothing when they are an object.
 std::optional<std::string> argumentError(std::string_view toolName, std::string_view arguments);
 
-}  // namespace tarv::tools
+}  // namespace tarv::conversation

@@ -16,14 +16,14 @@ TEST(ToolArguments, areTakenOutOfTheirRequestMember) {
       {R"({"request":7})", ""},
   };
   for (auto [text, expected] : cases) {
-    auto arguments = tools::unwrapRequestArgs(*json::parse(text));
+    auto arguments = conversation::unwrapRequestArgs(*json::parse(text));
     EXPECT_EQ(arguments ? json::toText(*arguments) : "", expected) << text;
   }
 }
 
 TEST(ToolArguments, mayNotNameAMemberTwice) {
-  EXPECT_EQ(tools::parseUniqueJson(R"([{"a":{"b":1,"c":2,"b":3}}])").error(), Error::DuplicateField);
-  EXPECT_TRUE(tools::parseUniqueJson(R"({"a":{"a":1},"b":{"a":2}})"));
+  EXPECT_EQ(conversation::parseUniqueJson(R"([{"a":{"b":1,"c":2,"b":3}}])").error(), Error::DuplicateField);
+  EXPECT_TRUE(conversation::parseUniqueJson(R"({"a":{"a":1},"b":{"a":2}})"));
 }
 
 }  // namespace

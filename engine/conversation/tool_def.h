@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "engine/base/error.h"
-#include "engine/base/json.h"
+#include "engine/base/json/json.h"
 #include "engine/conversation/tool_output.h"
 #include "engine/conversation/tool_schema.h"
 

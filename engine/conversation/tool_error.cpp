@@ -4,7 +4,7 @@
 
 namespace tarv {
 
-std::string tools::formatToolError(const ToolErrorInfo& error) {
+std::string conversation::formatToolError(const ToolErrorInfo& error) {
   std::string text;
   json::JsonWriter out(text);
   out.beginObject().key("error").beginObject();
@@ -27,7 +27,7 @@ std::string tools::formatToolError(const ToolErrorInfo& error) {
   return text;
 }
 
-std::string tools::failureResult(std::string_view toolName, Error error) {
+std::string conversation::failureResult(std::string_view toolName, Error error) {
   ToolErrorInfo info{.toolName = std::string(toolName),
                      .message = "Tool execution failed",
                      .details = {{.key = "error", .value = errorName(error)}}};

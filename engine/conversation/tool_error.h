@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "engine/base/error.h"
-#include "engine/base/json.h"
+#include "engine/base/json/json.h"
 
 namespace tarv {
 
@@ -24,7 +24,7 @@ struct ToolErrorInfo {
   std::optional<std::string> suggestion = {};  // what the model could do instead
 };
 
-namespace tools {
+namespace conversation {
 
 // {"error":{"type":"tool_execution_failed","tool_name":…,"message":…,"details":{…},"suggestion":…}}, secrets
 // masked.
@@ -33,6 +33,6 @@ std::string formatToolError(const ToolErrorInfo& error);
 // For a tool that ended with an engine error.
 std::string failureResult(std::string_view toolName, Error error);
 
-}  // namespace tools
+}  // namespace conversation
 
 }  // namespace tarv

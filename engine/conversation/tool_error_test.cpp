@@ -9,17 +9,17 @@ namespace {
 
 TEST(ToolError, isWrittenForTheModelWithoutSecrets) {
   EXPECT_EQ(
-      tools::formatToolError({.toolName = "read_file", .message = "it \"failed\""}),
+      conversation::formatToolError({.toolName = "read_file", .message = "it \"failed\""}),
       R"({"error":{"type":"tool_execution_failed","tool_name":"read_file","message":"it \"failed\""}})");
 
   const std::string url = "https://example.org/?token=masked-before";
   const std::string error =
-      tools::formatToolError({.toolName = "web_fetch",
-                              .message = "refused with password=hunter2secret",
-                              .details = {{.key = "max_bytes", .value = 10485760},
-                                          {.key = "retry", .value = false},
-                                          {.key = "url", .value = url, .safeAsItIs = true}},
-                              .suggestion = ""});
+      conversation::formatToolError({.toolName = "web_fetch",
+                                     .message = "refused with password=hunter2secret",
+                                     .details = {{.key = "max_bytes", .value = 10485760},
+                                                 {.key = "retry", .value = false},
+                                                 {.key = "url", .value = url, .safeAsItIs = true}},
+                                     .suggestion = ""});
   EXPECT_EQ(error.find("hunter2secret"), std::string::npos) << error;
   EXPECT_TRUE(error.ends_with(R"(,"details":{"max_bytes":10485760,"retry":false,"url":")" + url +
                               R"("},"suggestion":""}})"))
@@ -27,8 +27,8 @@ TEST(ToolError, isWrittenForTheModelWithoutSecrets) {
 }
 
 TEST(ToolError, ofAnEngineErrorNamesIt) {
-  const std::string error = tools::failureResult("shell", Error::BrokenPipe);
-  EXPECT_TRUE(tools::isExecutionFailure(error));
+  const std::string error = conversation::failureResult("shell", Error::BrokenPipe);
+  EXPECT_TRUE(conversation::isExecutionFailure(error));
   EXPECT_NE(error.find(R"("details":{"error":"BrokenPipe"})"), std::string::npos) << error;
 }
 

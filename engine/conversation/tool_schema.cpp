@@ -1,7 +1,7 @@
 #include "engine/conversation/tool_schema.h"
 
-#include "engine/base/text.h"
-#include "engine/base/utf8.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 
 namespace tarv {
 namespace {
@@ -78,7 +78,7 @@ std::string toolSchema::clippedText(std::string_view text) {
   return clipped += mark;
 }
 
-bool tools::isProviderSafeName(std::string_view name) {
+bool conversation::isProviderSafeName(std::string_view name) {
   return text::isName(name, 64);
 }
 

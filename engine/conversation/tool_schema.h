@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "engine/base/json.h"
+#include "engine/base/json/json.h"
 
 namespace tarv {
 
@@ -56,9 +56,9 @@ std::string clippedText(std::string_view text);
 
 }  // namespace toolSchema
 
-namespace tools {
+namespace conversation {
 // 1 to 64 letters, digits, '_' or '-': fit for every provider as the name of a tool or the id of a call.
 bool isProviderSafeName(std::string_view name);
-}  // namespace tools
+}  // namespace conversation
 
 }  // namespace tarv

@@ -1,7 +1,7 @@
 #include "engine/conversation/two_form_text.h"
 
-#include "engine/base/display_text.h"
-#include "engine/base/escape.h"
+#include "engine/base/text/display_text.h"
+#include "engine/base/text/escape.h"
 
 namespace tarv {
 namespace {
@@ -16,7 +16,7 @@ std::string filled(std::string_view pattern, std::string_view name) {
 }  // namespace
 
 TwoFormText TwoFormText::naming(std::string_view pattern, std::string_view name) {
-  TwoFormText message{filled(pattern, xml::escaped(name)), filled(pattern, terminal::sanitized(name))};
+  TwoFormText message{filled(pattern, xml::escaped(name)), filled(pattern, text::sanitized(name))};
   if (message.displayText == message.text) message.displayText.clear();
   return message;
 }

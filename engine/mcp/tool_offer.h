@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "engine/config/context_limits.h"
+#include "engine/config/values/context_limits.h"
 
 namespace tarv {
 

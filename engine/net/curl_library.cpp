@@ -2,7 +2,7 @@
 
 #include <openssl/crypto.h>
 
-#include "engine/base/trace.h"
+#include "engine/base/system/trace.h"
 #include "native/library.h"
 
 namespace tarv::net {

@@ -1,8 +1,8 @@
 #include "engine/net/http.h"
 
-#include "engine/base/number.h"
-#include "engine/base/text.h"
-#include "engine/base/url.h"
+#include "engine/base/text/number.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/url.h"
 #include "engine/net/transfer.h"
 #include "engine/net/trust_roots.h"
 
@@ -62,9 +62,9 @@ Result<std::string> redirectTarget(const std::string& from, const ResponseHead& 
 }
 
 bool sameServer(std::string_view a, std::string_view b) {
-  const auto from = splitUrl(a), to = splitUrl(b);
+  const auto from = url::splitUrl(a), to = url::splitUrl(b);
   return from && to && from->encrypted() == to->encrypted() && from->portNumber() == to->portNumber() &&
-         canonicalHost(from->host) == canonicalHost(to->host);
+         url::canonicalHost(from->host) == url::canonicalHost(to->host);
 }
 
 }  // namespace

@@ -6,8 +6,8 @@
 
 #include <cstdlib>
 
-#include "engine/base/files.h"
-#include "engine/base/trace.h"
+#include "engine/base/files/files.h"
+#include "engine/base/system/trace.h"
 #include "native/net.h"
 #include "native/pipes.h"
 #include "tests/support/scripted_model.h"

@@ -1,13 +1,13 @@
 #include "engine/net/look_up.h"
 
-#include "engine/base/url.h"
+#include "engine/base/text/url.h"
 
 namespace tarv::net {
 
 Result<std::vector<IpAddress>> lookUpHost(std::string_view host, const CallControl& control) {
   TRY(control.check());
   const auto name = host.ends_with('.') ? host.substr(0, host.size() - 1) : host;
-  if (!isHostName(name)) return fail(name.size() > 253 ? Error::NameTooLong : Error::InvalidHostName);
+  if (!url::isHostName(name)) return fail(name.size() > 253 ? Error::NameTooLong : Error::InvalidHostName);
 
   // The system's look-up can't be interrupted: a thread does it, and outlives a caller that gives up.
   struct LookUp {

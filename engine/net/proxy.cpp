@@ -1,8 +1,8 @@
 #include "engine/net/proxy.h"
 
-#include "engine/base/number.h"
-#include "engine/base/text.h"
-#include "engine/base/trace.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/number.h"
+#include "engine/base/text/text.h"
 #include "engine/net/url.h"
 
 namespace tarv::net {
@@ -60,8 +60,8 @@ ParsedProxy parseProxy(std::string_view text) {
     const auto login = authority.substr(0, at);
     const auto colon = std::min(login.find(':'), login.size());
     proxy.hasLogin = true;
-    proxy.user = SecretString(percentDecode(login.substr(0, colon)));
-    proxy.password = SecretString(percentDecode(login.substr(std::min(colon + 1, login.size()))));
+    proxy.user = SecretString(url::percentDecode(login.substr(0, colon)));
+    proxy.password = SecretString(url::percentDecode(login.substr(std::min(colon + 1, login.size()))));
     if (proxy.user.view().size() > loginLimit || proxy.password.view().size() > loginLimit) return {};
     authority.remove_prefix(at + 1);
   }
@@ -75,7 +75,7 @@ ParsedProxy parseProxy(std::string_view text) {
     proxy.port = *port;
   }
   // Taken as the user wrote it: no check depends on a proxy's name.
-  proxy.host = percentDecode(host);
+  proxy.host = url::percentDecode(host);
   return {.proxy = std::move(proxy), .unsupportedScheme = {}};
 }
 

@@ -6,8 +6,8 @@
 #include <string>
 #include <string_view>
 
-#include "engine/base/env.h"
 #include "engine/base/secret_string.h"
+#include "engine/base/system/env.h"
 
 namespace tarv::net {
 

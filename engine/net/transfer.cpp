@@ -2,8 +2,8 @@
 
 #include <cerrno>
 
-#include "engine/base/text.h"
-#include "engine/base/trace.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/text.h"
 #include "engine/net/proxy.h"
 #include "engine/net/tls_store.h"
 

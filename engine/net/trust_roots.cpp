@@ -2,10 +2,10 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/base64.h"
-#include "engine/base/clock.h"
-#include "engine/base/env.h"
-#include "engine/base/files.h"
+#include "engine/base/digest/base64.h"
+#include "engine/base/files/files.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/system/env.h"
 #include "native/trust.h"
 
 namespace tarv::net {

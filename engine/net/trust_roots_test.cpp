@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/base/clock.h"
-#include "engine/base/files.h"
+#include "engine/base/files/files.h"
+#include "engine/base/system/clock.h"
 #include "tests/support/tls.h"
 
 namespace tarv::net {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 
 namespace tarv::net {
 namespace {
@@ -36,7 +36,7 @@ bool isInternal(const native::IpAddress& address) {
 
 bool isInternal(std::string_view host) {
   if (isMetadataHost(host)) return true;
-  if (const auto address = hostAddress(host)) return isInternal(*address);
+  if (const auto address = url::hostAddress(host)) return isInternal(*address);
   // No name ends in a number. Who knows what a client makes of this one.
   while (host.ends_with('.')) host.remove_suffix(1);
   return host.empty() || text::isDigit(host[host.rfind('.') + 1]);
@@ -44,8 +44,8 @@ bool isInternal(std::string_view host) {
 
 }  // namespace
 
-std::optional<UrlParts> parseUrlParts(std::string_view url) {
-  const auto parts = splitUrl(url);
+std::optional<url::UrlParts> parseUrlParts(std::string_view url) {
+  const auto parts = url::splitUrl(url);
   if (!parts || parts->hasUserinfo || parts->port == "" || url.contains(' ') || text::trim(url) != url)
     return std::nullopt;
   return *parts;
@@ -63,17 +63,17 @@ EndpointCheck checkUrlTarget(std::string_view endpoint, std::string_view server)
 }
 
 bool hostIsLoopback(std::string_view host) {
-  const std::string name = canonicalHost(host);
+  const std::string name = url::canonicalHost(host);
   if (name == "localhost" || name == "[::1]" || name.ends_with(".localhost")) return true;
-  const auto address = hostAddress(name);
+  const auto address = url::hostAddress(name);
   return address && !address->ipv6 && address->bytes[0] == 127;
 }
 
 EndpointUrl parseEndpointUrl(std::string_view url) {
   if (text::isBlank(url)) return EndpointUrl::none;
-  const auto parts = splitUrl(url);
+  const auto parts = url::splitUrl(url);
   if (url.find_first_of(text::blanks) != url.npos) return EndpointUrl::invalidUrl;
-  if (!parts && parts.error() == UrlSplitFailure::unsupportedScheme && url.contains("://"))
+  if (!parts && parts.error() == url::UrlSplitFailure::unsupportedScheme && url.contains("://"))
     return EndpointUrl::notHttp;
   if (!parts || parts->port == "") return EndpointUrl::invalidUrl;
   if (parts->encrypted()) return EndpointUrl::notHttp;

@@ -1,12 +1,12 @@
 // The rules on which hosts a URL may name. Nothing here resolves a name.
 #pragma once
 
-#include "engine/base/url.h"
+#include "engine/base/text/url.h"
 
 namespace tarv::net {
 
 // splitUrl for addresses that requests go to: no blanks, no user information, no ":" without a port.
-std::optional<UrlParts> parseUrlParts(std::string_view url);
+std::optional<url::UrlParts> parseUrlParts(std::string_view url);
 
 // May a server at `server` send us to `endpoint`? Refuses plain http, cloud metadata and private addresses.
 enum class EndpointCheck : std::uint8_t { allowed, insecureEndpoint, internalEndpoint };

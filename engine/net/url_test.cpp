@@ -24,7 +24,7 @@ TEST(UrlTest, JudgesTheHostThatTheClientConnectsTo) {
   for (int round = 0; round < 60000; ++round) {
     std::string text = choose(8) == 0 ? "" : choose(2) == 0 ? "http://" : "https://";
     for (unsigned left = 1 + choose(7); left > 0; --left) text += pieces[choose(std::size(pieces))];
-    const auto parts = splitUrl(text);
+    const auto parts = url::splitUrl(text);
     const std::unique_ptr<CURLU, FreeUrl> url(curl->urlNew());
     if (!parts || curl->urlSet(url.get(), CURLUPART_URL, text.c_str(), urlFlags) != CURLUE_OK) continue;
     const auto read = [&](CURLUPart part) {
@@ -34,7 +34,7 @@ TEST(UrlTest, JudgesTheHostThatTheClientConnectsTo) {
       curl->free(found);
       return copy;
     };
-    ASSERT_EQ(canonicalHost(read(CURLUPART_HOST)), canonicalHost(parts->host)) << text;
+    ASSERT_EQ(url::canonicalHost(read(CURLUPART_HOST)), url::canonicalHost(parts->host)) << text;
     ASSERT_EQ(read(CURLUPART_PORT), std::to_string(parts->portNumber())) << text;
     ASSERT_EQ(read(CURLUPART_SCHEME) == "https", parts->encrypted()) << text;
     ++same;

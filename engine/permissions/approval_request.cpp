@@ -2,9 +2,9 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/display_text.h"
-#include "engine/base/json.h"
-#include "engine/base/text.h"
+#include "engine/base/json/json.h"
+#include "engine/base/text/display_text.h"
+#include "engine/base/text/text.h"
 #include "engine/permissions/file_scope.h"
 #include "engine/permissions/shell_commands.h"
 #include "engine/shell/launch.h"
@@ -60,13 +60,13 @@ ApprovalRequest describeApproval(const ToolCall& call, const ToolDef* tool, cons
   ApprovalRequest request;
   if (subject.shell && !subject.command.empty()) {
     request.title = "shell.run " + text::truncateWithEllipsis(subject.command, maxCommandTitleBytes) +
-                    shell::riskNotes("shell", subject.command);
+                    permissions::riskNotes("shell", subject.command);
     request.body = commandBody(*subject.shell);
-    if (subject.shell->cwd) request.explanation = "In " + terminal::sanitized(*subject.shell->cwd);
+    if (subject.shell->cwd) request.explanation = "In " + text::sanitized(*subject.shell->cwd);
     return request;
   }
   if (subject.shell) {
-    request.title = "shell.interact " + terminal::sanitized(subject.shell->sessionId);
+    request.title = "shell.interact " + text::sanitized(subject.shell->sessionId);
     request.explanation = "Types this into a running command.";
     request.body = subject.shell->chars;
     return request;
@@ -77,7 +77,7 @@ ApprovalRequest describeApproval(const ToolCall& call, const ToolDef* tool, cons
     return request;
   }
   const auto summary = tool ? tools::callTitle(tool->summaryField, arguments.object()) : std::nullopt;
-  request.title = terminal::sanitized(call.name);
+  request.title = text::sanitized(call.name);
   if (summary) request.title += " " + text::collapseToOneLine(*summary, maxTitleBytes - 256);
   if (!tool) request.mcpTool = call.name;
   request.body = text::truncateWithEllipsis(call.arguments, maxTitleBytes);

@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "engine/config/permission_types.h"
+#include "engine/config/values/permission_types.h"
 #include "engine/permissions/decision.h"
 
 namespace tarv::permissions {

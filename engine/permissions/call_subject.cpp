@@ -2,11 +2,11 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/digest.h"
-#include "engine/base/env.h"
-#include "engine/base/paths.h"
-#include "engine/base/text.h"
-#include "engine/base/url.h"
+#include "engine/base/digest/digest.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/system/env.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/url.h"
 #include "engine/permissions/file_scope.h"
 #include "engine/tools/arguments.h"
 #include "engine/tools/call_titles.h"
@@ -21,8 +21,8 @@ constexpr std::string_view markStart = "@tarv-";
 std::string commandFolder(const shell::ShellRequest& request, std::string_view workspace) {
   const std::string_view wanted = request.cwd ? text::trim(*request.cwd) : ".";
   if (wanted == ".") return std::string(workspace);
-  auto folder = paths::resolveToolPath(workspace, wanted, env::homeDir(), false, paths::PathMode::open);
-  if (folder) folder = paths::realPathOfFolder(*folder);  // where the command will run
+  auto folder = fs::resolveToolPath(workspace, wanted, env::homeDir(), false, fs::PathMode::open);
+  if (folder) folder = fs::realPathOfFolder(*folder);  // where the command will run
   return folder ? *folder : paths::resolve({workspace, wanted});
 }
 
@@ -95,9 +95,9 @@ CallSubject monitorSubject(const json::Value& arguments, std::string_view worksp
 }
 
 Result<std::string> fetchedDomain(const std::string& url) {
-  const auto parts = net::splitUrl(url);
+  const auto parts = url::splitUrl(url);
   if (!parts || parts->hasUserinfo) return fail(Error::InvalidToolArguments);
-  std::string domain = "domain:" + net::canonicalHost(parts->host);
+  std::string domain = "domain:" + url::canonicalHost(parts->host);
   if (!isExactDomain(domain)) return fail(Error::InvalidToolArguments);
   return domain;
 }
@@ -106,8 +106,7 @@ Result<std::string> fetchedDomain(const std::string& url) {
 void addPath(RuleSubject& subject, std::string_view workspace, std::string_view path, bool first) {
   path = text::trim(path);  // as the tools do
   const std::string written = paths::resolve({workspace, path});
-  const auto real =
-      paths::resolveToolPath(workspace, path, env::homeDir(), true, paths::PathMode::openOrMissing);
+  const auto real = fs::resolveToolPath(workspace, path, env::homeDir(), true, fs::PathMode::openOrMissing);
   const std::string name = toolPaths::displayPath(workspace, real ? *real : written);
   if (first) subject.text = name;
   for (std::string part : {name, toolPaths::displayPath(workspace, written)}) {

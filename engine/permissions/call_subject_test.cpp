@@ -48,7 +48,7 @@ TEST(CallSubject, WhatRulesAndGrantsCompare) {
 
 TEST(CallSubject, EverythingThatChangesACommandIsInItsGrant) {
   const auto grant = [](std::string_view more) {
-    return describe(toolRows::shell(true), R"({"action":"run","command":"make")" + std::string(more) + "}")
+    return describe(shell::toolRow(true), R"({"action":"run","command":"make")" + std::string(more) + "}")
         .substr(12);
   };
   EXPECT_EQ(grant(""), "make");
@@ -57,9 +57,9 @@ TEST(CallSubject, EverythingThatChangesACommandIsInItsGrant) {
   EXPECT_EQ(grant(R"(,"tty":true)"), "@tarv-shell-mode:tty:make");
   EXPECT_EQ(grant(R"(,"profile":"clean")"), "@tarv-terminal-env:clean:0:::make");
   EXPECT_EQ(grant(R"(,"profile":"user","reload":true)"), "");  // start-up files that may have changed
-  EXPECT_EQ(describe(toolRows::shell(), R"({"action":"run","command":"@tarv-folder:1:/::make"})"),
+  EXPECT_EQ(describe(shell::toolRow(), R"({"action":"run","command":"@tarv-folder:1:/::make"})"),
             "bash @tarv-folder:1:/::make | ");
-  EXPECT_EQ(describe(toolRows::shell(), R"({"action":"interact","session_id":"s1","chars":"y"})"),
+  EXPECT_EQ(describe(shell::toolRow(), R"({"action":"interact","session_id":"s1","chars":"y"})"),
             "terminal shell | s1:y");
 }
 

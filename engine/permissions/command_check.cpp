@@ -1,9 +1,9 @@
 #include "engine/permissions/command_check.h"
 
-#include "engine/base/env.h"
-#include "engine/base/files.h"
-#include "engine/base/paths.h"
-#include "engine/base/text.h"
+#include "engine/base/files/files.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/system/env.h"
+#include "engine/base/text/text.h"
 #include "engine/permissions/command_tables.h"
 #include "engine/permissions/file_scope.h"
 #include "engine/permissions/shell_words.h"
@@ -32,9 +32,9 @@ constexpr std::string_view reasonNames[] = {"filesystem_write",
                                             "planning_failure",
                                             "unsafe_git"};
 
-std::vector<std::string> valuesOf(std::span<const shell::ShellToken> tokens) {
+std::vector<std::string> valuesOf(std::span<const permissions::ShellToken> tokens) {
   std::vector<std::string> values;
-  for (const shell::ShellToken& token : tokens) values.push_back(token.value);
+  for (const permissions::ShellToken& token : tokens) values.push_back(token.value);
   return values;
 }
 
@@ -107,13 +107,13 @@ class Checker {
     if (command.size() > maxCommandBytes) return RiskReason::unsupportedArgument;
     if (command.contains('\r')) return RiskReason::unsupportedShell;
     if (auto risk = scan(command)) return risk;
-    const auto tokens = shell::tokenize(command);
+    const auto tokens = permissions::tokenize(command);
     if (!tokens) return RiskReason::unsupportedShell;
 
     bool git = false;
     std::size_t stages = 0;
-    for (std::span<const shell::ShellToken> rest = *tokens;;) {
-      const auto pipe = std::ranges::find(rest, true, &shell::ShellToken::isOperator);
+    for (std::span<const permissions::ShellToken> rest = *tokens;;) {
+      const auto pipe = std::ranges::find(rest, true, &permissions::ShellToken::isOperator);
       const auto stage = rest.first(static_cast<std::size_t>(pipe - rest.begin()));
       if (stage.empty()) return RiskReason::unsupportedShell;
       if (++stages > mostStages) return RiskReason::processOrSystem;
@@ -141,10 +141,10 @@ class Checker {
     command = text::trim(command, " \t");
     if (command.empty() || command.size() > maxCommandBytes || command.find_first_of("\n\r") != command.npos)
       return false;
-    const auto tokens = shell::tokenize(command);
+    const auto tokens = permissions::tokenize(command);
     if (!tokens) return false;
-    for (std::span<const shell::ShellToken> rest = *tokens;;) {
-      const auto join = std::ranges::find(rest, "&&", &shell::ShellToken::raw);
+    for (std::span<const permissions::ShellToken> rest = *tokens;;) {
+      const auto join = std::ranges::find(rest, "&&", &permissions::ShellToken::raw);
       if (!isKnownSafePart(rest.first(static_cast<std::size_t>(join - rest.begin())))) return false;
       if (join == rest.end()) break;
       rest = std::span(join + 1, rest.end());
@@ -153,14 +153,14 @@ class Checker {
   }
 
  private:
-  bool isKnownSafePart(std::span<const shell::ShellToken> part) const {
+  bool isKnownSafePart(std::span<const permissions::ShellToken> part) const {
     // "2>&1" at the end writes nowhere else.
     if (part.size() > 3) {
       const auto end = part.last(3);
       if (end[0].raw == "2" && end[1].raw == ">&" && end[2].raw == "1" && end[0].end() == end[1].start)
         part = part.first(part.size() - 3);
     }
-    const bool plain = std::ranges::all_of(part, [](const shell::ShellToken& token) {
+    const bool plain = std::ranges::all_of(part, [](const permissions::ShellToken& token) {
       return !token.isOperator && token.raw.find_first_of("\n\r#$()*;?[^`{}~!") == std::string_view::npos;
     });
     if (part.empty() || !plain) return false;
@@ -195,7 +195,7 @@ class Checker {
       if (!paths::isAbsolute(entry)) return true;
       const std::string file = paths::join({entry, program});
       if (!fs::exists(fs::here, file)) continue;
-      const auto place = paths::realPath(entry), real = paths::realPath(file);
+      const auto place = fs::realPath(entry), real = fs::realPath(file);
       return !place || !real || liesInAny(writable_, *place) || liesInAny(writable_, *real);
     }
     return false;

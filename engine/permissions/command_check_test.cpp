@@ -5,9 +5,9 @@
 
 #include <random>
 
-#include "engine/base/process.h"
-#include "engine/base/test_folder.h"
-#include "engine/base/text.h"
+#include "engine/base/files/test_folder.h"
+#include "engine/base/system/process.h"
+#include "engine/base/text/text.h"
 #include "engine/permissions/session_permissions.h"
 #include "engine/shell/rows.h"
 
@@ -83,7 +83,7 @@ TEST_F(CommandCheckTest, KnowsWhatRunsUnasked) {
 }
 
 TEST_F(CommandCheckTest, TheModesFollowTheTable) {
-  const std::vector<ToolDef> tools{toolRows::shell()};
+  const std::vector<ToolDef> tools{shell::toolRow()};
   SessionPermissions permissions({.workspace = folder.path(), .tools = tools});
   for (const Line& line : lines) {
     std::string arguments = R"({"action":"run","command":)";

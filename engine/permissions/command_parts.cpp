@@ -2,7 +2,7 @@
 
 #include <fmt/ranges.h>
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 #include "engine/permissions/shell_syntax.h"
 #include "engine/permissions/shell_words.h"
 
@@ -54,8 +54,8 @@ bool runsScripts(std::string_view program) {
 }
 
 // The "2" of "2>log".
-bool isDescriptor(const shell::ShellToken& word, const shell::ShellToken& next) {
-  return shell::redirectionKind(next.value) && !word.raw.empty() &&
+bool isDescriptor(const permissions::ShellToken& word, const permissions::ShellToken& next) {
+  return permissions::redirectionKind(next.value) && !word.raw.empty() &&
          std::ranges::all_of(word.raw, text::isDigit);
 }
 
@@ -132,16 +132,16 @@ class Collector {
     command = text::trim(command);
     if (command.empty()) return;
     add(std::string(command));
-    const auto tokens = shell::tokenize(flat);
+    const auto tokens = permissions::tokenize(flat);
     if (!tokens) return;
     std::vector<std::string> words;
     std::optional<std::string_view> redirection;
     for (std::size_t i = 0; i < tokens->size(); ++i) {
-      const shell::ShellToken& token = (*tokens)[i];
-      const shell::ShellToken* next = i + 1 < tokens->size() ? &(*tokens)[i + 1] : nullptr;
+      const permissions::ShellToken& token = (*tokens)[i];
+      const permissions::ShellToken* next = i + 1 < tokens->size() ? &(*tokens)[i + 1] : nullptr;
       if (token.isOperator) {
         redirection.reset();
-        if (shell::redirectionKind(token.value)) redirection = token.value;
+        if (permissions::redirectionKind(token.value)) redirection = token.value;
         if (token.value == "{" && next && next->start > token.end())
           addWords(std::exchange(words, {}), depth);
       } else if (redirection) {
@@ -156,7 +156,7 @@ class Collector {
   }
 
   void addWords(Words words, int depth, bool nested = false) {
-    while (!words.empty() && (isKeyword(words[0]) || !shell::assignedName(words[0]).empty()))
+    while (!words.empty() && (isKeyword(words[0]) || !permissions::assignedName(words[0]).empty()))
       words = words.subspan(1);
     if (words.empty()) return;
     std::vector<std::string> plain(words.begin(), words.end());

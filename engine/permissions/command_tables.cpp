@@ -1,6 +1,6 @@
 #include "engine/permissions/command_tables.h"
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 
 namespace tarv::permissions {
 namespace {

@@ -2,9 +2,9 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/escape.h"
-#include "engine/base/json.h"
+#include "engine/base/json/json.h"
 #include "engine/base/secrets/redact.h"
+#include "engine/base/text/escape.h"
 
 namespace tarv {
 

@@ -1,4 +1,4 @@
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 #include "engine/permissions/shell_commands.h"
 #include "engine/permissions/shell_syntax.h"
 

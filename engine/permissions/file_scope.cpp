@@ -1,9 +1,9 @@
 #include "engine/permissions/file_scope.h"
 
-#include "engine/base/env.h"
-#include "engine/base/home.h"
-#include "engine/base/paths.h"
-#include "engine/base/text.h"
+#include "engine/base/files/home.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/system/env.h"
+#include "engine/base/text/text.h"
 #include "engine/tools/tool_paths.h"
 
 namespace tarv::permissions {
@@ -37,7 +37,7 @@ std::optional<std::string> engineHome() {
   const auto home = env::homeDir();
   if (!home) return std::nullopt;
   std::string path = resolveHomeFolder(*home);
-  return paths::resolveMissingTail(path).value_or(path);
+  return fs::resolveMissingTail(path).value_or(path);
 }
 
 }  // namespace

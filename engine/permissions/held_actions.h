@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/base/digest.h"
+#include "engine/base/digest/digest.h"
 #include "engine/conversation/tool.h"
 #include "engine/permissions/decision.h"
 

@@ -1,7 +1,7 @@
 #include "engine/permissions/judge_by_mode.h"
 
-#include "engine/base/env.h"
-#include "engine/base/paths.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/system/env.h"
 #include "engine/permissions/command_check.h"
 #include "engine/permissions/file_scope.h"
 
@@ -27,7 +27,7 @@ bool mayWriteStartFiles(std::span<const std::string> writable, bool clean) {
       files.push_back(paths::join({zsh, name}));
   }
   return std::ranges::any_of(files, [&](const std::string& file) {
-    const auto real = paths::realPath(file);
+    const auto real = fs::realPath(file);
     return real && liesInAny(writable, *real);
   });
 }

@@ -4,7 +4,7 @@
 #include <optional>
 #include <string_view>
 
-#include "engine/config/permission_types.h"
+#include "engine/config/values/permission_types.h"
 #include "engine/permissions/call_subject.h"
 #include "engine/permissions/decision.h"
 

@@ -16,7 +16,7 @@ std::optional<std::string> ModePolicy::blockedToolResult(std::string_view mode,
   const auto found = std::ranges::find(modes, mode, &SessionMode::name);
   if (found == modes.end() || !found->restricted || std::ranges::find(tools, toolName) != tools.end())
     return std::nullopt;
-  return tools::formatToolError(
+  return conversation::formatToolError(
       {.toolName = std::string(toolName),
        .message = found->message.empty() ? "Tool blocked by the active mode policy." : found->message,
        .suggestion =

@@ -77,7 +77,7 @@ void PendingApprovals::close() {
   refuseAll("");
 }
 
-namespace agents {
+namespace permissions {
 namespace {
 
 // What the parent reads; `settled` is false when the subagent has stopped waiting meanwhile.
@@ -121,5 +121,5 @@ std::string refuseChild(PendingApprovals& approvals, std::string_view agent, std
   return report(*entry, approvals.settle(entry->id, refused(std::move(reason))), "Refused");
 }
 
-}  // namespace agents
+}  // namespace permissions
 }  // namespace tarv

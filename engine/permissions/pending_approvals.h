@@ -56,7 +56,7 @@ class PendingApprovals {
   bool closed_ = false;
 };
 
-namespace agents {
+namespace permissions {
 
 // The parent's own right to make the call: nobody can allow more than he may. It may ask the user.
 using ParentCheck = std::function<Result<PermissionDecision>(const PendingApprovals::Entry&)>;
@@ -65,5 +65,5 @@ using ParentCheck = std::function<Result<PermissionDecision>(const PendingApprov
 std::string approveChild(PendingApprovals& approvals, std::string_view agent, const ParentCheck& check);
 std::string refuseChild(PendingApprovals& approvals, std::string_view agent, std::string reason);
 
-}  // namespace agents
+}  // namespace permissions
 }  // namespace tarv

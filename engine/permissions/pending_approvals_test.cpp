@@ -25,14 +25,14 @@ class PendingApprovalsTest : public testing::Test {
 
 TEST_F(PendingApprovalsTest, TheParentAllowsWhatItMayDoItself) {
   auto answer = ask("scout");
-  EXPECT_EQ(agents::approveChild(approvals, "other", {}), "other has no approval request waiting.");
+  EXPECT_EQ(permissions::approveChild(approvals, "other", {}), "other has no approval request waiting.");
   const auto may = [](const PendingApprovals::Entry& entry) -> Result<PermissionDecision> {
     EXPECT_EQ(entry.request.subagent, "scout");
     return PermissionDecision{};
   };
-  EXPECT_EQ(agents::approveChild(approvals, "scout", may), "Allowed scout's request: shell.run make.");
+  EXPECT_EQ(permissions::approveChild(approvals, "scout", may), "Allowed scout's request: shell.run make.");
   EXPECT_EQ(answer.get()->answer, ApprovalAnswer::once);
-  EXPECT_EQ(agents::approveChild(approvals, "scout", may), "scout has no approval request waiting.");
+  EXPECT_EQ(permissions::approveChild(approvals, "scout", may), "scout has no approval request waiting.");
 }
 
 TEST_F(PendingApprovalsTest, ButNothingElse) {
@@ -40,18 +40,19 @@ TEST_F(PendingApprovalsTest, ButNothingElse) {
   const auto mayNot = [](const PendingApprovals::Entry&) -> Result<PermissionDecision> {
     return PermissionDecision{.outcome = PermissionOutcome::policyDenied};
   };
-  EXPECT_EQ(agents::approveChild(approvals, "scout", mayNot).substr(0, 78),
+  EXPECT_EQ(permissions::approveChild(approvals, "scout", mayNot).substr(0, 78),
             "Refused scout's request: shell.run make. Your permissions did not allow it: To");
   EXPECT_EQ(answer.get()->answer, ApprovalAnswer::refused);
 
   answer = ask("scout");
-  EXPECT_EQ(agents::approveChild(approvals, "scout", {}),
+  EXPECT_EQ(permissions::approveChild(approvals, "scout", {}),
             "Refused scout's request: shell.run make. tarv cannot check it against your permissions here.");
   EXPECT_EQ(answer.get()->reason,
             "tarv could not check this request against your parent's permissions, so it was refused.");
 
   answer = ask("scout");
-  EXPECT_EQ(agents::refuseChild(approvals, "scout", "too slow"), "Refused scout's request: shell.run make.");
+  EXPECT_EQ(permissions::refuseChild(approvals, "scout", "too slow"),
+            "Refused scout's request: shell.run make.");
   EXPECT_EQ(answer.get()->reason, "too slow");
 }
 

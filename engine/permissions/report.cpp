@@ -2,9 +2,9 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/display_text.h"
-#include "engine/base/json.h"
-#include "engine/base/text.h"
+#include "engine/base/json/json.h"
+#include "engine/base/text/display_text.h"
+#include "engine/base/text/text.h"
 #include "engine/permissions/file_scope.h"
 #include "engine/tools/tool_paths.h"
 #include "native/paths.h"
@@ -55,7 +55,7 @@ std::string_view olderNameAdvice(RuleAction action) {
 
 // What is wrong with a rule about an MCP tool; empty: nothing.
 std::string warning(const PermissionRule& rule) {
-  const std::string name = terminal::sanitized(rule.permission);
+  const std::string name = text::sanitized(rule.permission);
   if (isOlderToolName(rule.permission))
     return fmt::format(
         "the rule {} {} names an MCP tool the way an older tarv did. If tarv cut that name short or ended it "
@@ -89,12 +89,13 @@ std::string displayTarget(const SessionGrant& grant, std::string_view workspace)
 
 std::string formatReport(const PermissionsReport& report) {
   const bool full = report.mode == PermissionMode::fullAccess;
-  std::string text = fmt::format("[permissions] mode={}\n", full ? "full access" : modeName(report.mode));
+  std::string text =
+      fmt::format("[permissions] mode={}\n", full ? "full access" : values::modeName(report.mode));
   text +=
       report.rules.empty() ? "[permissions] configured rules: (none)\n" : "[permissions] configured rules:\n";
   for (const PermissionRule& rule : report.rules)
-    text += fmt::format(" - {} {} -> {}\n", actionWord(rule.action), terminal::sanitized(rule.permission),
-                        terminal::sanitized(rule.pattern));
+    text += fmt::format(" - {} {} -> {}\n", actionWord(rule.action), text::sanitized(rule.permission),
+                        text::sanitized(rule.pattern));
   for (const PermissionRule& rule : report.rules) {
     const std::string problem = warning(rule);
     if (!problem.empty()) text += fmt::format("[permissions] warning: {}\n", problem);
@@ -102,15 +103,15 @@ std::string formatReport(const PermissionsReport& report) {
   text +=
       report.grants.empty() ? "[permissions] session grants: (none)\n" : "[permissions] session grants:\n";
   for (const SessionGrant& grant : report.grants)
-    text += fmt::format(" - {} -> {}\n", terminal::sanitized(grant.kind),
-                        terminal::sanitized(displayTarget(grant, report.workspace)));
+    text += fmt::format(" - {} -> {}\n", text::sanitized(grant.kind),
+                        text::sanitized(displayTarget(grant, report.workspace)));
   return text;
 }
 
 std::string reportAsJson(const PermissionsReport& report) {
   std::string text;
   json::JsonWriter writer(text);
-  writer.beginObject().member("kind", "permissions").member("mode", modeName(report.mode));
+  writer.beginObject().member("kind", "permissions").member("mode", values::modeName(report.mode));
   writer.member("grant_count", static_cast<std::uint64_t>(report.grants.size()));
   writer.member("grant_scope", "session").member("runtime_grants_available", report.runtimeGrants);
   writer.member("rules_scope", "persistent_config").key("rules").beginArray();

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/config/permission_types.h"
+#include "engine/config/values/permission_types.h"
 #include "engine/conversation/permission.h"
 
 namespace tarv::permissions {

@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/utf8.h"
+#include "engine/base/text/utf8.h"
 
 namespace tarv::permissions {
 namespace {

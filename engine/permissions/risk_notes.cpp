@@ -1,4 +1,4 @@
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 #include "engine/permissions/shell_commands.h"
 #include "engine/permissions/shell_syntax.h"
 
@@ -33,7 +33,7 @@ std::optional<shellCommands::DestructiveKind> destructiveKind(std::string_view c
 
 }  // namespace
 
-std::string shell::riskNotes(std::string_view toolName, std::string_view command) {
+std::string permissions::riskNotes(std::string_view toolName, std::string_view command) {
   if (toolName != "run_command" && toolName != "terminal" && toolName != "shell") return {};
   if (const auto kind = destructiveKind(command))
     return kind == shellCommands::DestructiveKind::removesFiles

@@ -1,7 +1,7 @@
 #include "engine/permissions/rules.h"
 
-#include "engine/base/text.h"
-#include "engine/base/url.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/url.h"
 #include "engine/permissions/shell_words.h"
 
 namespace tarv::permissions {
@@ -47,7 +47,7 @@ bool allowsCommand(std::string_view pattern, std::string_view command) {
 bool refusesHost(std::string_view pattern, std::string_view subject) {
   if (pattern == "*") return true;
   if (!pattern.starts_with(domainMark)) return false;
-  const std::string host = net::canonicalHost(pattern.substr(domainMark.size()));
+  const std::string host = url::canonicalHost(pattern.substr(domainMark.size()));
   return host.size() <= 253 && wildcardMatches(host, subject.substr(domainMark.size()));
 }
 
@@ -86,7 +86,7 @@ bool patternMatches(std::string_view pattern, std::string_view subject) {
 }
 
 bool isPlainShellCommand(std::string_view text, bool allowWildcards) {
-  if (!shell::assignedName(text.substr(0, text.find_first_of(" \t"))).empty()) return false;
+  if (!permissions::assignedName(text.substr(0, text.find_first_of(" \t"))).empty()) return false;
   bool inWord = false;
   for (std::size_t i = 0; i < text.size(); ++i) {
     const char c = text[i];
@@ -112,7 +112,7 @@ bool isPlainShellCommand(std::string_view text, bool allowWildcards) {
 }
 
 bool isValidRuleHost(std::string_view host) {
-  if (host.starts_with('[')) return std::ranges::none_of(host, text::isUpper) && net::hostAddress(host);
+  if (host.starts_with('[')) return std::ranges::none_of(host, text::isUpper) && url::hostAddress(host);
   char previous = '.';
   for (const char c : host) {
     if (c == '.' ? previous == '.' : !text::isLetterOrDigit(c) && c != '-') return false;

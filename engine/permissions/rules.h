@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/config/permission_types.h"
+#include "engine/config/values/permission_types.h"
 
 namespace tarv::permissions {
 

@@ -1,12 +1,12 @@
 #include "engine/permissions/safe_git.h"
 
-#include "engine/base/env.h"
-#include "engine/base/files.h"
+#include "engine/base/files/files.h"
+#include "engine/base/files/paths.h"
 #include "engine/base/git/git.h"
 #include "engine/base/git/git_config.h"
 #include "engine/base/git/git_index.h"
-#include "engine/base/paths.h"
-#include "engine/base/text.h"
+#include "engine/base/system/env.h"
+#include "engine/base/text/text.h"
 #include "engine/permissions/file_scope.h"
 
 namespace tarv::permissions {
@@ -123,7 +123,7 @@ bool hasHook(const git::RepositoryLocation& repository, std::span<const std::str
 
 bool gitStartsOnlyItself(std::string_view folder, GitUse use, std::span<const std::string> writable) {
   if (env::get("GIT_DIR")) return false;
-  const auto real = paths::realPath(folder);
+  const auto real = fs::realPath(folder);
   std::optional<git::RepositoryLocation> repository;
   if (!real || !findRepository(*real, repository)) return false;
   if (!repository) return true;  // git will say so
@@ -131,7 +131,7 @@ bool gitStartsOnlyItself(std::string_view folder, GitUse use, std::span<const st
   const gitConfig::Loaded config = gitConfig::loadAll(*repository);
   if (!config.complete) return false;
   const bool userWrote = std::ranges::none_of(config.userFiles, [&](const std::string& file) {
-    const auto real = paths::realPath(file);
+    const auto real = fs::realPath(file);
     return !real || liesInAny(writable, *real);
   });
   for (const GitConfigEntry& entry : config.entries) {

@@ -2,11 +2,11 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/digest.h"
-#include "engine/base/display_text.h"
-#include "engine/base/env.h"
-#include "engine/base/paths.h"
-#include "engine/base/trace.h"
+#include "engine/base/digest/digest.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/system/env.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/display_text.h"
 #include "engine/permissions/approval_request.h"
 #include "engine/permissions/call_subject.h"
 #include "engine/permissions/command_parts.h"
@@ -31,14 +31,14 @@ void trace(const ToolCall& call, PermissionMode mode, const Result<PermissionDec
   if (!log::enabled()) return;
   if (!decision) {
     log::trace("permission", "event=permission_error call={} tool={} mode={} error={}", call.id, call.name,
-               permissions::modeName(mode), errorName(decision.error()));
+               values::modeName(mode), errorName(decision.error()));
     return;
   }
   const std::string_view route = !decision->allowed() ? permissions::denialReasonName(decision->reason())
                                  : decision->source   ? permissions::grantSourceName(*decision->source)
                                                       : "";
   log::trace("permission", "event=permission_decision call={} tool={} mode={} decision={} route={}", call.id,
-             call.name, permissions::modeName(mode), permissions::outcomeName(decision->outcome), route);
+             call.name, values::modeName(mode), permissions::outcomeName(decision->outcome), route);
 }
 
 PermissionDecision failed(std::string text) {
@@ -319,7 +319,7 @@ Result<PermissionDecision> SessionPermissions::judgeChange(const ToolCall& call,
   if (!question.exactly && !tooWide) {
     scope = permissions::folderPattern(folder);
     question.coverage =
-        fmt::format("Allowing it for this session covers every file below {}.", terminal::sanitized(folder));
+        fmt::format("Allowing it for this session covers every file below {}.", text::sanitized(folder));
   }
   question.scopes.push_back({"edit", std::move(scope)});
   return settle(question, call);

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "engine/base/error.h"
-#include "engine/config/permission_types.h"
+#include "engine/config/values/permission_types.h"
 #include "engine/conversation/approval.h"
 #include "engine/conversation/permission.h"
 #include "engine/conversation/tool.h"

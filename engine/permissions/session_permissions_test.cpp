@@ -7,7 +7,7 @@
 #include <future>
 #include <semaphore>
 
-#include "engine/base/test_folder.h"
+#include "engine/base/files/test_folder.h"
 #include "engine/conversation/tool_texts.h"
 #include "engine/permissions/file_scope.h"
 #include "engine/permissions/shell_commands.h"
@@ -54,7 +54,7 @@ class SessionPermissionsTest : public testing::Test {
 
   TestFolder folder;
   const std::vector<ToolDef> tools{toolRows::readFile, toolRows::grepFiles, toolRows::globFiles,
-                                   toolRows::writeFile, toolRows::shell()};
+                                   toolRows::writeFile, shell::toolRow()};
   PermissionSetup setup{.workspace = folder.path(), .tools = tools};
   std::vector<ApprovalRequest> asked;
 
@@ -279,7 +279,7 @@ TEST_F(SessionPermissionsTest, AForbiddenCommandIsFoundWhereverItStands) {
   std::string many;
   for (int i = 0; i < 10'000; ++i) many += "sudo ";
   EXPECT_NE(run(many + "rm x", autoMode), once);
-  EXPECT_EQ(shell::riskNotes("shell", many + "rm x"), "");
+  EXPECT_EQ(permissions::riskNotes("shell", many + "rm x"), "");
 }
 
 TEST_F(SessionPermissionsTest, WhatIsRefusedAnywayNeedNotBeOffered) {
@@ -379,7 +379,7 @@ TEST_F(SessionPermissionsTest, WithoutAnAnswerNothingRuns) {
 // Each of them makes another thing of "ls", or of the moment when it runs.
 TEST_F(SessionPermissionsTest, AHarmlessCommandIsNotHarmlessEverywhere) {
   std::vector<ToolDef> all{
-      toolRows::shell(true),
+      shell::toolRow(true),
       ToolDef{.text = &toolTexts::monitor, .kind = ToolKind::command, .needsReview = true}};
   setup.tools = all;
   for (const auto mode : {askMode, autoMode}) {

@@ -1,6 +1,6 @@
 #include "engine/permissions/shell_commands.h"
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 #include "engine/permissions/shell_syntax.h"
 #include "engine/permissions/shell_words.h"
 
@@ -31,7 +31,7 @@ bool isDuration(std::string_view word) {
 }  // namespace
 
 bool setsVariable(std::string_view word) {
-  const std::string_view name = shell::assignedName(word);
+  const std::string_view name = permissions::assignedName(word);
   return !name.empty() && std::ranges::none_of(name, text::isLower);
 }
 

@@ -26,10 +26,10 @@ std::optional<DestructiveKind> findDestructiveCommand(std::string_view command);
 
 }  // namespace tarv::shellCommands
 
-namespace tarv::shell {
+namespace tarv::permissions {
 
 // What a prompt adds to a command: " (risk: command may remove files forcefully; safer: inspect targets
 // first)", " (safer: use read_file for file inspection)" or nothing.
 std::string riskNotes(std::string_view toolName, std::string_view command);
 
-}  // namespace tarv::shell
+}  // namespace tarv::permissions

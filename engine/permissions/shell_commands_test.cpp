@@ -135,14 +135,14 @@ TEST(ShellCommands, FindsWhatDestroys) {
 
 TEST(ShellCommands, NotesOfAPrompt) {
   constexpr std::string_view read = " (safer: use read_file for file inspection)";
-  EXPECT_EQ(shell::riskNotes("shell", "cat README.md"), read);
-  EXPECT_EQ(shell::riskNotes("shell", "LANG=C ls src"), " (safer: use glob_files for discovery)");
-  EXPECT_EQ(shell::riskNotes("shell", "nohup rm -r a"),
+  EXPECT_EQ(permissions::riskNotes("shell", "cat README.md"), read);
+  EXPECT_EQ(permissions::riskNotes("shell", "LANG=C ls src"), " (safer: use glob_files for discovery)");
+  EXPECT_EQ(permissions::riskNotes("shell", "nohup rm -r a"),
             " (risk: command may remove files forcefully; safer: inspect targets first)");
   for (const auto command :
        {"FOO=1 ls", "sudo cat /etc/hosts", "bash -c ls", "cat a | grep b", "Cat file", "make"})
-    EXPECT_EQ(shell::riskNotes("shell", command), "") << command;
-  EXPECT_EQ(shell::riskNotes("web_fetch", "cat a"), "");
+    EXPECT_EQ(permissions::riskNotes("shell", command), "") << command;
+  EXPECT_EQ(permissions::riskNotes("web_fetch", "cat a"), "");
 }
 
 }  // namespace

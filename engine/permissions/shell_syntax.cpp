@@ -1,6 +1,6 @@
 #include "engine/permissions/shell_syntax.h"
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 
 namespace tarv::shellSyntax {
 namespace {

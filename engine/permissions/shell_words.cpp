@@ -1,9 +1,9 @@
 #include "engine/permissions/shell_words.h"
 
-#include "engine/base/text.h"
-#include "engine/base/utf8.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 
-namespace tarv::shell {
+namespace tarv::permissions {
 namespace {
 
 // The first one that fits counts.
@@ -142,4 +142,4 @@ std::string_view assignedName(std::string_view word) {
   return valid ? name : std::string_view();
 }
 
-}  // namespace tarv::shell
+}  // namespace tarv::permissions

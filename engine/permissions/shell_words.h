@@ -9,7 +9,7 @@
 
 #include "engine/base/error.h"
 
-namespace tarv::shell {
+namespace tarv::permissions {
 
 struct ShellToken {
   std::string_view raw;  // as it stands in the source
@@ -33,4 +33,4 @@ bool isLiteralWord(std::string_view raw);
 // The variable that NAME=value or NAME+=value sets; empty for other words.
 std::string_view assignedName(std::string_view word);
 
-}  // namespace tarv::shell
+}  // namespace tarv::permissions

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/base/digest.h"
+#include "engine/base/digest/digest.h"
 
 namespace tarv::permissions {
 namespace {

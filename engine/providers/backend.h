@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/config/model_entry.h"
+#include "engine/config/connections/model_entry.h"
 #include "engine/providers/call.h"
 
 namespace tarv {

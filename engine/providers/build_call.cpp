@@ -1,7 +1,7 @@
 #include "engine/providers/build_call.h"
 
 #include "engine/base/cancel.h"
-#include "engine/base/trace.h"
+#include "engine/base/system/trace.h"
 #include "engine/providers/failure.h"
 #include "engine/providers/request_rules.h"
 

@@ -12,8 +12,8 @@
 
 #include "engine/base/call_control.h"
 #include "engine/base/credential.h"
-#include "engine/base/json.h"
-#include "engine/base/trace.h"
+#include "engine/base/json/json.h"
+#include "engine/base/system/trace.h"
 #include "engine/conversation/message.h"
 #include "engine/providers/reply.h"
 #include "engine/providers/stream.h"

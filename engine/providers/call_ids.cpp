@@ -2,10 +2,10 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/digest.h"
-#include "engine/base/json.h"
-#include "engine/base/text.h"
-#include "engine/base/utf8.h"
+#include "engine/base/digest/digest.h"
+#include "engine/base/json/json.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 #include "engine/conversation/tool_schema.h"
 
 namespace tarv::providers {
@@ -35,7 +35,7 @@ Result<ToolCallIdMap> ToolCallIdMap::build(Messages messages) {
   bool allSafe = true;
   bool protectedMode = false;  // stored reasoning names ids: no clash may be solved by guessing on
   const auto check = [&allSafe](std::string_view id) {
-    allSafe = allSafe && tools::isProviderSafeName(id);
+    allSafe = allSafe && conversation::isProviderSafeName(id);
     return !id.empty();
   };
   for (const ModelMessage* message : messages) {
@@ -59,7 +59,7 @@ Result<ToolCallIdMap> ToolCallIdMap::build(Messages messages) {
   for (const ModelMessage* message : messages) {
     if (message->role != Role::assistant || message->replay) continue;
     for (const ToolCall& call : message->calls) {
-      if (call.providerExecuted || tools::isProviderSafeName(map[call.id])) continue;
+      if (call.providerExecuted || conversation::isProviderSafeName(map[call.id])) continue;
       if (pinned[call.id]) return fail(Error::ProtectedToolCallId);
       const std::string stem = "tarv_" + digest::sha256Hex(call.id).substr(0, 40) + "_";
       const std::size_t tries = protectedMode ? 1 : pinned.size() + made.size() + 1;
@@ -76,7 +76,7 @@ Result<ToolCallIdMap> ToolCallIdMap::build(Messages messages) {
   }
   for (const ModelMessage* message : messages) {
     if (message->role == Role::tool && !pinned[message->callId] &&
-        !tools::isProviderSafeName(map[message->callId])) {
+        !conversation::isProviderSafeName(map[message->callId])) {
       return fail(Error::InvalidToolCallId);
     }
   }

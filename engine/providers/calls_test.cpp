@@ -3,7 +3,7 @@
 
 #include <cstdlib>
 
-#include "engine/base/files.h"
+#include "engine/base/files/files.h"
 #include "engine/providers/account_probe.h"
 #include "engine/providers/build_call.h"
 #include "engine/providers/open_backend.h"

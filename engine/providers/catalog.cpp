@@ -1,8 +1,8 @@
 #include "engine/providers/catalog.h"
 
-#include "engine/base/text.h"
-#include "engine/base/trace.h"
-#include "engine/config/gateway_endpoint.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/text.h"
+#include "engine/config/connections/gateway_endpoint.h"
 #include "engine/providers/gateway_backend.h"
 
 namespace tarv {
@@ -100,7 +100,7 @@ Result<> ModelCatalog::ensureFresh(std::shared_ptr<ProviderBackend> backend, con
     if (request.control.cancel.cancelled()) return fail(Error::Cancelled);
     if (job_->waitUntil(std::min(end, Clock::now() + std::chrono::milliseconds(10)))) break;
     if (Clock::now() >= end) {
-      log::trace("catalog", "event=model_list_late provider={}", providers::providerName(job_->key.provider));
+      log::trace("catalog", "event=model_list_late provider={}", base::providerName(job_->key.provider));
       return {};
     }
   }
@@ -136,11 +136,12 @@ std::vector<std::string> catalog::ombrelPassModels() {
   return passModels();
 }
 
-std::string models::listingErrorText(CatalogFailureReason reason, bool gateway) {
+std::string providers::listingErrorText(CatalogFailureReason reason, bool gateway) {
   const auto why = [&]() -> std::string {
     switch (reason) {
       case CatalogFailureReason::transport: {
-        const std::string silent = gateway ? gateway::notAnswering(gateway::baseUrl()) : std::string();
+        const std::string silent =
+            gateway ? gateway::notAnswering(connections::gatewayBaseUrl()) : std::string();
         if (!silent.empty()) return silent;
         return std::string("couldn't connect to ") + (gateway ? "AI Gateway" : "the model provider") +
                "; check your network connection or firewall";
@@ -160,7 +161,7 @@ std::string models::listingErrorText(CatalogFailureReason reason, bool gateway) 
   return "could not list models: " + why();
 }
 
-Error models::listingErrorCode(CatalogFailureReason reason) {
+Error providers::listingErrorCode(CatalogFailureReason reason) {
   switch (reason) {
     case CatalogFailureReason::authentication:
       return Error::AuthenticationRejected;

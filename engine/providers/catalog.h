@@ -60,11 +60,11 @@ std::vector<std::string> ombrelPassModels();
 
 }  // namespace catalog
 
-namespace models {
+namespace providers {
 
 // "could not list models: ..." for the user.
 std::string listingErrorText(CatalogFailureReason reason, bool gateway);
 Error listingErrorCode(CatalogFailureReason reason);
 
-}  // namespace models
+}  // namespace providers
 }  // namespace tarv

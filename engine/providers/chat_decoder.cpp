@@ -1,6 +1,6 @@
 // The stream of an OpenAI-style chat completions call: one choice, read strictly.
-#include "engine/base/number.h"
-#include "engine/base/text.h"
+#include "engine/base/text/number.h"
+#include "engine/base/text/text.h"
 #include "engine/providers/call_ids.h"
 #include "engine/providers/chat_completions.h"
 #include "engine/providers/chat_usage.h"

@@ -1,6 +1,6 @@
 #include <fmt/format.h>
 
-#include "engine/base/trace.h"
+#include "engine/base/system/trace.h"
 #include "engine/conversation/tool_schema.h"
 #include "engine/providers/chat_completions.h"
 

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "engine/base/json_document.h"
+#include "engine/base/json/json_document.h"
 #include "engine/conversation/usage.h"
 
 namespace tarv::openaiChat {

@@ -46,7 +46,7 @@ class ConfiguredBackend final : public ProviderBackend {
  public:
   ConfiguredBackend(ConfiguredProvider definition, CommandTokens* tokens)
       : definition_(std::move(definition)), tokens_(tokens), wire_(wireOf(definition_.protocol)) {
-    ref_ = {ProviderKind::custom, definition_.name, configuredProviderDigest(definition_)};
+    ref_ = {ProviderKind::custom, definition_.name, connections::configuredProviderDigest(definition_)};
   }
 
   const ProviderRef& provider() const override { return ref_; }

@@ -3,7 +3,7 @@
 
 #include <memory>
 
-#include "engine/config/command_tokens.h"
+#include "engine/config/connections/command_tokens.h"
 #include "engine/providers/backend.h"
 
 namespace tarv::providers {

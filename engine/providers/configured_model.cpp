@@ -1,8 +1,8 @@
 #include "engine/providers/configured_model.h"
 
-#include "engine/base/env.h"
-#include "engine/base/text.h"
-#include "engine/base/trace.h"
+#include "engine/base/system/env.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/text.h"
 
 namespace tarv::providers {
 namespace {
@@ -17,7 +17,7 @@ bool isHeaderValue(std::string_view value) {
 std::vector<ReasoningEffort> efforts(const ModelSpec& spec) {
   std::vector<ReasoningEffort> list;
   for (const EffortRequest& effort : spec.reasoningEfforts) {
-    if (const auto parsed = settings::parseAutoOrName(effort.effort)) list.push_back(*parsed);
+    if (const auto parsed = base::parseAutoOrName(effort.effort)) list.push_back(*parsed);
   }
   return list;
 }
@@ -62,7 +62,7 @@ ModelEntry modelEntry(const ModelSpec& spec) {
 ModelCapabilities modelCapabilities(const ConfiguredProvider& provider, std::string_view model) {
   const auto spec = lookupModelSpec(provider, model);
   if (!spec) return {};
-  return models::capabilitiesFor({modelEntry(*spec)}, spec->id, {});
+  return connections::capabilitiesFor({modelEntry(*spec)}, spec->id, {});
 }
 
 WireOptions wireOptions(const ConfiguredProvider& provider, const ModelCallRequest& request) {

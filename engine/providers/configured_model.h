@@ -5,8 +5,8 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/config/model_entry.h"
-#include "engine/config/provider_config.h"
+#include "engine/config/connections/model_entry.h"
+#include "engine/config/connections/provider_config.h"
 #include "engine/net/http.h"
 #include "engine/providers/wire.h"
 

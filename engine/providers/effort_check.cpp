@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/display_text.h"
+#include "engine/base/text/display_text.h"
 
 namespace tarv {
 
@@ -16,15 +16,15 @@ std::optional<std::string> providers::checkReasoningEffort(const ModelCapabiliti
   for (const ReasoningEffort& effort : model.efforts)
     offered.append(offered.empty() ? "" : ", ").append(effort.text());
   return fmt::format("Reasoning effort \"{}\" is not available for model \"{}\" (available: {})",
-                     requested.name, terminal::sanitized(modelId), offered);
+                     requested.name, text::sanitized(modelId), offered);
 }
 
-std::string reasoning::fallbackNotice(std::string_view message, const ReasoningEffort& fallback) {
+std::string providers::fallbackNotice(std::string_view message, const ReasoningEffort& fallback) {
   return fallback.automatic() ? fmt::format("{}. tarv uses the model's default effort instead.", message)
                               : fmt::format("{}. tarv uses {} instead.", message, fallback.name);
 }
 
-reasoning::UsedEfforts reasoning::listUsedEfforts(const CallOptions& options, const Conversation& messages) {
+providers::UsedEfforts providers::listUsedEfforts(const CallOptions& options, const Conversation& messages) {
   constexpr std::size_t room = 256;
   constexpr std::string_view more = "…";
   UsedEfforts used;

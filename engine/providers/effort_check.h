@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "engine/config/model_entry.h"
+#include "engine/config/connections/model_entry.h"
 #include "engine/providers/call.h"
 
 namespace tarv {
@@ -18,7 +18,7 @@ std::optional<std::string> checkReasoningEffort(const ModelCapabilities& model,
 
 }  // namespace providers
 
-namespace reasoning {
+namespace providers {
 
 // The same sentence, and what is used instead.
 std::string fallbackNotice(std::string_view message, const ReasoningEffort& fallback);
@@ -30,5 +30,5 @@ struct UsedEfforts {
 };
 UsedEfforts listUsedEfforts(const CallOptions& options, const Conversation& messages);
 
-}  // namespace reasoning
+}  // namespace providers
 }  // namespace tarv

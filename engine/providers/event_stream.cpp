@@ -1,8 +1,8 @@
 #include "engine/providers/event_stream.h"
 
-#include "engine/base/display_text.h"
-#include "engine/base/text.h"
-#include "engine/base/utf8.h"
+#include "engine/base/text/display_text.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 
 namespace tarv::providers {
 namespace {

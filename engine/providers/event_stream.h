@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "engine/base/json_document.h"
+#include "engine/base/json/json_document.h"
 #include "engine/net/sse.h"
 #include "engine/providers/call.h"
 #include "engine/providers/failure.h"

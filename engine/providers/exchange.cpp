@@ -4,8 +4,8 @@
 
 #include "engine/base/cancel.h"
 #include "engine/base/error_text.h"
-#include "engine/base/text.h"
-#include "engine/base/trace.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/text.h"
 
 namespace tarv::providers {
 namespace {

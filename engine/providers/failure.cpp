@@ -1,6 +1,6 @@
 #include "engine/providers/failure.h"
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 
 namespace tarv::providers {
 namespace {

@@ -1,10 +1,10 @@
 // The sentence that a user reads about a refused call.
 #include <fmt/format.h>
 
-#include "engine/base/display_text.h"
-#include "engine/base/escape.h"
 #include "engine/base/secrets/redact.h"
-#include "engine/base/text.h"
+#include "engine/base/text/display_text.h"
+#include "engine/base/text/escape.h"
+#include "engine/base/text/text.h"
 #include "engine/base/version.h"
 #include "engine/providers/failure.h"
 

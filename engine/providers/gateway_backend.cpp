@@ -2,11 +2,11 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/env.h"
-#include "engine/base/text.h"
-#include "engine/base/trace.h"
+#include "engine/base/system/env.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/text.h"
 #include "engine/base/version.h"
-#include "engine/config/gateway_endpoint.h"
+#include "engine/config/connections/gateway_endpoint.h"
 #include "engine/net/url.h"
 #include "engine/providers/exchange.h"
 #include "engine/providers/gateway.h"
@@ -67,7 +67,7 @@ Result<std::string> chatUrl() {
   }
   const auto url = env::get("TARV_GATEWAY_CHAT_URL");
   if (url && net::parseEndpointUrl(*url) == net::EndpointUrl::accepted) return std::string(*url);
-  return baseUrl() + "/v4/ai/language-model";
+  return connections::gatewayBaseUrl() + "/v4/ai/language-model";
 }
 
 bool isTraceId(std::string_view id) {
@@ -198,10 +198,10 @@ std::unique_ptr<ProviderBackend> makeBackend() {
 }
 
 std::string notAnswering(std::string_view url) {
-  const std::string& own = endpoint().baseUrl;
+  const std::string& own = connections::gatewayEndpoint().baseUrl;
   const bool below = url.starts_with(own) && (url.size() == own.size() || url[own.size()] == '/');
   if (own.empty() || !below) return {};
-  const auto parts = net::splitUrl(own);
+  const auto parts = url::splitUrl(own);
   return fmt::format("Gateway endpoint at {} is not answering",
                      parts ? parts->hostAndPort : std::string_view(own));
 }

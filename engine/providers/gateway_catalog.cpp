@@ -2,9 +2,9 @@
 
 #include <cmath>
 
-#include "engine/base/env.h"
-#include "engine/base/text.h"
-#include "engine/config/gateway_endpoint.h"
+#include "engine/base/system/env.h"
+#include "engine/base/text/text.h"
+#include "engine/config/connections/gateway_endpoint.h"
 #include "engine/net/http.h"
 #include "engine/net/url.h"
 #include "engine/providers/request_rules.h"
@@ -63,7 +63,7 @@ void readEfforts(const json::Value* options, ModelEntry& entry) {
     const json::Value* values = option.find("values");
     if (!type || *type != "effort" || !values || !values->array()) continue;
     for (const json::Value& value : *values->array()) {
-      const auto effort = value.string() ? settings::parseAutoOrName(*value.string()) : std::nullopt;
+      const auto effort = value.string() ? base::parseAutoOrName(*value.string()) : std::nullopt;
       if (effort && !effort->automatic() && entry.reasoningEfforts.size() < maxEfforts) {
         entry.reasoningEfforts.push_back(*effort);
       }
@@ -164,7 +164,8 @@ std::optional<ModelListFailure> refuseCredential(const Credential& credential) {
     case CredentialKind::quorvelOidcToken:
     case CredentialKind::tarvLogin:
     case CredentialKind::storedKey:
-      if (!endpoint().baseUrl.empty() || endpoint().invalid != Error::None) {
+      if (!connections::gatewayEndpoint().baseUrl.empty() ||
+          connections::gatewayEndpoint().invalid != Error::None) {
         return ModelListFailure{.reason = CatalogFailureReason::transport};
       }
       return std::nullopt;
@@ -193,7 +194,8 @@ std::expected<std::vector<ModelEntry>, ModelListFailure> loadModelCatalogue(cons
   if (credential) {
     if (const auto refused = refuseCredential(*credential)) return std::unexpected(*refused);
   }
-  net::Request http{.url = baseUrl() + "/coding-agent/v1/models", .acceptCompressed = true};
+  net::Request http{.url = connections::gatewayBaseUrl() + "/coding-agent/v1/models",
+                    .acceptCompressed = true};
   if (credential && !credential->secret.empty()) {
     http.headers.emplace_back("Authorization", net::bearer(credential->secret));
     const std::string team = credential->teamId.value_or("");

@@ -1,5 +1,5 @@
 // The gateway's stream: parts named by type, whichever provider answers behind it.
-#include "engine/base/trace.h"
+#include "engine/base/system/trace.h"
 #include "engine/providers/call_ids.h"
 #include "engine/providers/gateway.h"
 #include "engine/providers/gateway_errors.h"

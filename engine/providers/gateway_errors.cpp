@@ -1,7 +1,7 @@
 #include "engine/providers/gateway_errors.h"
 
-#include "engine/base/text.h"
-#include "engine/base/utf8.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 
 namespace tarv::gateway {
 namespace {

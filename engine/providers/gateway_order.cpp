@@ -1,5 +1,5 @@
 // The two orders of the gateway's catalogue, read from the model ids.
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 #include "engine/providers/gateway_catalog.h"
 #include "engine/providers/model_ids.h"
 

@@ -5,8 +5,8 @@
 #include <string>
 #include <string_view>
 
-#include "engine/base/json.h"
-#include "engine/base/json_document.h"
+#include "engine/base/json/json.h"
+#include "engine/base/json/json_document.h"
 #include "engine/conversation/message.h"
 
 namespace tarv::gateway {

@@ -1,4 +1,4 @@
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 #include "engine/conversation/tool_schema.h"
 #include "engine/providers/messages.h"
 

@@ -2,7 +2,7 @@
 
 #include <charconv>
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 
 namespace tarv::modelIds {
 namespace {

@@ -3,9 +3,9 @@
 #include <unordered_set>
 
 #include "engine/base/cancel.h"
-#include "engine/base/env.h"
-#include "engine/base/trace.h"
-#include "engine/config/provider_definition.h"
+#include "engine/base/system/env.h"
+#include "engine/base/system/trace.h"
+#include "engine/config/connections/provider_definition.h"
 #include "engine/providers/configured_model.h"
 
 namespace tarv::providers {
@@ -25,7 +25,7 @@ std::expected<std::vector<std::string>, Failure> readIds(std::string_view body) 
   std::unordered_set<std::string_view> known;  // lists of any length come from outside
   for (const json::Value& element : *data->array()) {
     const json::Value* id = element.find("id");
-    if (!id || !id->string() || !models::validateModelId(*id->string())) continue;
+    if (!id || !id->string() || !connections::validateModelId(*id->string())) continue;
     if (known.insert(*id->string()).second) ids.push_back(*id->string());
   }
   return ids;
@@ -69,7 +69,7 @@ std::expected<std::vector<std::string>, Failure> fetchIds(const ConfiguredProvid
   }
   if (response->head.status == 200) return readIds(response->body);
   if (provider.auth == ConnectionAuth::command && response->head.status == 401) {
-    tokens->refuse(configuredProviderDigest(provider), token.generation);
+    tokens->refuse(connections::configuredProviderDigest(provider), token.generation);
   }
   return std::unexpected("http_status");
 }

@@ -4,7 +4,7 @@
 #include <memory>
 #include <optional>
 
-#include "engine/config/provider_config.h"
+#include "engine/config/connections/provider_config.h"
 #include "engine/providers/configured_backend.h"
 
 namespace tarv::providers {

@@ -3,9 +3,9 @@
 #include <cmath>
 #include <unordered_map>
 
-#include "engine/base/text.h"
-#include "engine/base/trace.h"
-#include "engine/config/provider_definition.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/text.h"
+#include "engine/config/connections/provider_definition.h"
 
 namespace tarv::providers {
 namespace {
@@ -88,7 +88,7 @@ Result<> checkPrompt(const ModelCallRequest& request) {
 Result<> checkCallRequest(const ModelCallRequest& request, bool effortFound) {
   const CallOptions& options = request.options;
   TRY(checkPrompt(request));
-  if (!models::validateModelId(request.model.model)) return fail(Error::InvalidModel);
+  if (!connections::validateModelId(request.model.model)) return fail(Error::InvalidModel);
   if ((options.effort && !effortFound) || options.fast || options.ultrafast) {
     return fail(Error::UnsupportedProviderOption);
   }
@@ -167,7 +167,7 @@ Result<> checkToolHistory(Messages messages) {
 VisibleHistory::VisibleHistory(const ModelCallRequest& request) {
   messages_.reserve(request.messages.size());
   for (const ModelMessage& message : request.messages) {
-    if (!message.replay || reasoning::bindingMatches(message.replay->source, request.model)) {
+    if (!message.replay || base::bindingMatches(message.replay->source, request.model)) {
       messages_.push_back(&message);
       continue;
     }

@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/base/json_document.h"
+#include "engine/base/json/json_document.h"
 #include "engine/providers/call.h"
 #include "engine/providers/call_ids.h"
 

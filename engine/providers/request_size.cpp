@@ -1,8 +1,8 @@
 #include "engine/providers/request_size.h"
 
-#include "engine/base/files.h"
-#include "engine/base/json_document.h"
-#include "engine/base/tokens.h"
+#include "engine/base/files/files.h"
+#include "engine/base/json/json_document.h"
+#include "engine/base/text/tokens.h"
 
 namespace tarv {
 namespace {
@@ -160,7 +160,7 @@ RequestFingerprint requestSize::fingerprint(const ModelCallRequest& request) {
   std::string instructions;
   for (const ModelMessage& message : request.instructions) instructions.append(message.text) += '\xff';
   const std::hash<std::string> hash;
-  return {hash(providers::callKey(request.model.provider, request.model.model)), hash(instructions),
+  return {hash(base::callKey(request.model.provider, request.model.model)), hash(instructions),
           request.tools.size()};
 }
 

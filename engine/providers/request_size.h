@@ -7,8 +7,8 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/base/digest.h"
-#include "engine/config/model_entry.h"
+#include "engine/base/digest/digest.h"
+#include "engine/config/connections/model_entry.h"
 #include "engine/providers/call.h"
 
 namespace tarv {

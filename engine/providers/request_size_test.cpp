@@ -98,7 +98,7 @@ TEST(ReasoningEffort, IsCheckedAgainstTheModel) {
   EXPECT_EQ(providers::checkReasoningEffort(model, {}, "m"), std::nullopt);
   EXPECT_EQ(providers::checkReasoningEffort(model, {"max"}, "m"),
             "Reasoning effort \"max\" is not available for model \"m\" (available: low, high, auto)");
-  EXPECT_EQ(reasoning::fallbackNotice("No", {}), "No. tarv uses the model's default effort instead.");
+  EXPECT_EQ(providers::fallbackNotice("No", {}), "No. tarv uses the model's default effort instead.");
 }
 
 }  // namespace

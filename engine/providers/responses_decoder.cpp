@@ -1,5 +1,5 @@
 // The stream of an OpenAI Responses call.
-#include "engine/base/display_text.h"
+#include "engine/base/text/display_text.h"
 #include "engine/providers/answer_text.h"
 #include "engine/providers/call_ids.h"
 #include "engine/providers/responses.h"

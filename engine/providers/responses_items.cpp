@@ -1,6 +1,6 @@
 #include "engine/providers/responses_items.h"
 
-#include "engine/base/json.h"
+#include "engine/base/json/json.h"
 #include "engine/providers/request_rules.h"
 
 namespace tarv::openaiResponses {

@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/base/json_document.h"
+#include "engine/base/json/json_document.h"
 
 namespace tarv::openaiResponses {
 

@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "engine/config/provider_names.h"
+#include "engine/config/connections/provider_names.h"
 
 namespace tarv::providers {
 namespace {
@@ -35,7 +35,7 @@ CredentialWords wordsFor(std::optional<CredentialKind> kind, SwitchSurface surfa
 
 std::string describeSwitchFailure(const ProviderRef& provider, const ModelListFailure& failure,
                                   std::optional<CredentialKind> credential, SwitchSurface surface) {
-  const std::string_view name = accountLabel(provider.kind);
+  const std::string_view name = connections::accountLabel(provider.kind);
   const std::string status = failure.status ? fmt::format(" (HTTP {})", *failure.status) : "";
   switch (failure.reason) {
     case CatalogFailureReason::rateLimited:

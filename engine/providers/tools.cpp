@@ -4,8 +4,8 @@
 
 namespace tarv {
 
-Result<> tools::addDefinition(std::vector<ToolDeclaration>& tools, std::string_view name,
-                              std::string_view definition) {
+Result<> providers::addDefinition(std::vector<ToolDeclaration>& tools, std::string_view name,
+                                  std::string_view definition) {
   const json::Value parsed = TRY(json::parse(definition));
   const std::string* named = json::stringMember(parsed, "name");
   const std::string* description = json::stringMember(parsed, "description");

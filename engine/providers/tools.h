@@ -6,7 +6,7 @@
 #include <variant>
 #include <vector>
 
-#include "engine/base/json.h"
+#include "engine/base/json/json.h"
 
 namespace tarv {
 
@@ -26,13 +26,13 @@ struct ToolDeclaration {
 // The declarations that really go into one request, checked, with pairwise different names. Lent from it.
 using ToolSelection = std::vector<const ToolDeclaration*>;
 
-namespace tools {
+namespace providers {
 
 // Adds a tool that came described as JSON, {"name":…,"description":…,"inputSchema":{…}}; one that was known
 // by this name keeps its place. InvalidToolSchema, also when the JSON names another tool.
 Result<> addDefinition(std::vector<ToolDeclaration>& tools, std::string_view name,
                        std::string_view definition);
 
-}  // namespace tools
+}  // namespace providers
 
 }  // namespace tarv

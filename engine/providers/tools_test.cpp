@@ -8,10 +8,10 @@ namespace {
 TEST(ToolDefinitions, ComeFromJson) {
   std::vector<ToolDeclaration> list;
   const auto add = [&](std::string_view definition) {
-    return tools::addDefinition(list, "draw", definition);
+    return providers::addDefinition(list, "draw", definition);
   };
   EXPECT_TRUE(add(R"({"name":"draw","title":"x","description":"Draws","inputSchema":{}})"));
-  EXPECT_TRUE(tools::addDefinition(list, "sing", R"({"name":"sing","description":"","inputSchema":{}})"));
+  EXPECT_TRUE(providers::addDefinition(list, "sing", R"({"name":"sing","description":"","inputSchema":{}})"));
   EXPECT_TRUE(add(R"({"name":"draw","description":"Draws better","inputSchema":{"type":"object"}})"));
   for (const char* broken : {R"({"name":"Draw","description":"","inputSchema":{}})",
                              R"({"name":"draw","description":1,"inputSchema":{}})",

@@ -1,6 +1,6 @@
 #include "engine/providers/wire.h"
 
-#include "engine/base/base64.h"
+#include "engine/base/digest/base64.h"
 #include "engine/conversation/images.h"
 #include "engine/conversation/tool_schema.h"
 

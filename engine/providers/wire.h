@@ -5,8 +5,8 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/base/json.h"
-#include "engine/config/provider_config.h"
+#include "engine/base/json/json.h"
+#include "engine/config/connections/provider_config.h"
 #include "engine/providers/call.h"
 #include "engine/providers/request_rules.h"
 

@@ -1,9 +1,9 @@
 #include "engine/run/run_base.h"
 
-#include "engine/base/env.h"
-#include "engine/config/gateway_endpoint.h"
-#include "engine/config/models.h"
-#include "engine/config/workspace_dirs.h"
+#include "engine/base/system/env.h"
+#include "engine/config/connections/gateway_endpoint.h"
+#include "engine/config/connections/models.h"
+#include "engine/config/values/workspace_dirs.h"
 #include "engine/net/http.h"
 #include "engine/providers/open_backend.h"
 
@@ -21,7 +21,7 @@ Result<> RunBase::openFolders(std::span<const std::string> addDirs, bool noSaved
 
 Result<> RunBase::openProvider() {
   if (!env::get("TARV_BENCH"))
-    net::warmUp(settings.connection ? settings.connection->baseUrl : gateway::baseUrl());
+    net::warmUp(settings.connection ? settings.connection->baseUrl : connections::gatewayBaseUrl());
   provider = TRY(providers::openBackend(settings.model.provider, settings.connection, &tokens));
   return {};
 }
@@ -38,7 +38,7 @@ Result<ModelCapabilities> RunBase::modelInfo(std::string_view model, bool wait) 
     else
       catalog.refresh(provider, listRequest());
   }
-  return models::capabilitiesFor(catalog.models(), model, provider->capabilities(model));
+  return connections::capabilitiesFor(catalog.models(), model, provider->capabilities(model));
 }
 
 ModelListRequest RunBase::listRequest(CancelToken cancel) const {

@@ -6,10 +6,10 @@
 #include <atomic>
 #include <thread>
 
-#include "engine/base/digest.h"
-#include "engine/base/io.h"
-#include "engine/base/text.h"
-#include "engine/base/trace.h"
+#include "engine/base/digest/digest.h"
+#include "engine/base/files/io.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/text.h"
 #include "engine/sessions/store_error.h"
 #include "native/random.h"
 

@@ -4,10 +4,10 @@
 
 #include <algorithm>
 
-#include "engine/base/json_document.h"
-#include "engine/base/text.h"
-#include "engine/base/trace.h"
-#include "engine/base/utf8.h"
+#include "engine/base/json/json_document.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 #include "engine/sessions/stored_values.h"
 
 namespace tarv::sessions {
@@ -121,9 +121,9 @@ std::optional<SpawnData> readSpawnData(std::string_view data, std::string_view c
   }
   json::Field fields = *parsed;
   SpawnData spawn{.profile = ownText(fields["profile"]),
-                  .report = agents::parseReportCadence(fields["report"].text().value_or("")),
+                  .report = conversation::parseReportCadence(fields["report"].text().value_or("")),
                   .purpose = std::string(fields["purpose"].text().value_or(""))};
-  if (auto agent = fields["agent"].text(); agent && agents::isAgentName(*agent)) spawn.agent = *agent;
+  if (auto agent = fields["agent"].text(); agent && conversation::isAgentName(*agent)) spawn.agent = *agent;
   spawn.work.sender = named<Sender>(senderNames, fields["by"].text()).value_or(Sender::parent);
   if (auto digest = digestFromHex(fields["fingerprint"].text().value_or(""))) {
     spawn.work.fingerprint = *digest;
@@ -150,7 +150,7 @@ std::string writeSpawnData(const SessionTreeNode& node) {
     writer.memberOrNull("agent", node.persistent ? std::optional(node.persistent->agent) : std::nullopt);
     writer.member("fingerprint", fmt::format("{:02x}", fmt::join(work.fingerprint, "")));
     writer.memberOrNull("profile", node.profile);
-    writer.memberOrNull("report", wordOf(agents::reportCadenceNames, node.report));
+    writer.memberOrNull("report", wordOf(conversation::reportCadenceNames, node.report));
     bool fromParent = work.sender == Sender::parent;
     writer.memberOrNull("by", fromParent ? std::nullopt : wordOf(senderNames, std::optional(work.sender)));
     writer.textOrNull("purpose", node.summary);

@@ -9,8 +9,8 @@
 #include <utility>
 #include <vector>
 
-#include "engine/base/digest.h"
-#include "engine/config/permission_types.h"
+#include "engine/base/digest/digest.h"
+#include "engine/config/values/permission_types.h"
 #include "engine/conversation/input.h"
 #include "engine/conversation/subagent.h"
 #include "engine/sessions/log_record.h"

@@ -4,10 +4,10 @@
 #include <iostream>
 #include <random>
 
-#include "engine/base/env.h"
-#include "engine/base/faulty_io.h"
-#include "engine/base/process.h"
-#include "engine/base/test_folder.h"
+#include "engine/base/files/faulty_io.h"
+#include "engine/base/files/test_folder.h"
+#include "engine/base/system/env.h"
+#include "engine/base/system/process.h"
 #include "engine/sessions/list.h"
 #include "engine/sessions/open.h"
 #include "engine/sessions/testing.h"

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "engine/base/json.h"
-#include "engine/base/utf8.h"
+#include "engine/base/json/json.h"
+#include "engine/base/text/utf8.h"
 #include "engine/sessions/blobs.h"
 #include "engine/sessions/index.h"
 #include "engine/sessions/raw_fields.h"

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "engine/base/json.h"
-#include "engine/base/text.h"
-#include "engine/base/trace.h"
+#include "engine/base/json/json.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/text.h"
 #include "engine/sessions/blobs.h"
 #include "engine/sessions/history_slice.h"
 #include "engine/sessions/log_reader.h"

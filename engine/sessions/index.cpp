@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 #include "engine/sessions/line.h"
 #include "engine/sessions/raw_fields.h"
 

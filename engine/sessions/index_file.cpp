@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "engine/base/io.h"
-#include "engine/base/lock_file.h"
-#include "engine/base/trace.h"
+#include "engine/base/files/io.h"
+#include "engine/base/files/lock_file.h"
+#include "engine/base/system/trace.h"
 #include "engine/sessions/log_reader.h"
 #include "engine/sessions/store_error.h"
 

@@ -3,7 +3,7 @@
 
 #include <mutex>
 
-#include "engine/base/files.h"
+#include "engine/base/files/files.h"
 #include "engine/sessions/index.h"
 
 namespace tarv::sessions {

@@ -1,7 +1,7 @@
 // Writes the JSON text of one item.
 #pragma once
 
-#include "engine/base/json.h"
+#include "engine/base/json/json.h"
 #include "engine/sessions/turn_items.h"
 
 namespace tarv::sessions::items {

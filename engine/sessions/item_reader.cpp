@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "engine/base/base64.h"
-#include "engine/base/json.h"
-#include "engine/base/utf8.h"
+#include "engine/base/digest/base64.h"
+#include "engine/base/json/json.h"
+#include "engine/base/text/utf8.h"
 #include "engine/sessions/item_names.h"
 #include "engine/sessions/stored_values.h"
 

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <array>
 
-#include "engine/base/base64.h"
-#include "engine/base/io.h"
-#include "engine/base/paths.h"
-#include "engine/base/trace.h"
-#include "engine/base/utf8.h"
+#include "engine/base/digest/base64.h"
+#include "engine/base/files/io.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/utf8.h"
 #include "engine/sessions/line.h"
 #include "engine/sessions/store_error.h"
 #include "native/random.h"

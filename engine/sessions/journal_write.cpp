@@ -1,8 +1,8 @@
 // How records get into a session's log, and when they are on the disk.
 #include <algorithm>
 
-#include "engine/base/io.h"
-#include "engine/base/trace.h"
+#include "engine/base/files/io.h"
+#include "engine/base/system/trace.h"
 #include "engine/sessions/blobs.h"
 #include "engine/sessions/entry_check.h"
 #include "engine/sessions/journal.h"

@@ -2,8 +2,8 @@
 
 #include <array>
 
-#include "engine/base/clock.h"
-#include "engine/base/json.h"
+#include "engine/base/json/json.h"
+#include "engine/base/system/clock.h"
 
 namespace tarv::sessions {
 namespace {

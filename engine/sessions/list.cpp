@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <charconv>
 
-#include "engine/base/json.h"
-#include "engine/base/text.h"
-#include "engine/base/trace.h"
+#include "engine/base/json/json.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/text.h"
 #include "engine/sessions/line.h"
 #include "engine/sessions/log_load.h"
 #include "engine/sessions/store_error.h"

@@ -4,7 +4,7 @@
 
 #include <latch>
 
-#include "engine/base/test_folder.h"
+#include "engine/base/files/test_folder.h"
 #include "engine/sessions/journal.h"
 #include "engine/sessions/line.h"
 #include "engine/sessions/open.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/base/trace.h"
+#include "engine/base/system/trace.h"
 #include "engine/sessions/log_reader.h"
 #include "engine/sessions/store_error.h"
 

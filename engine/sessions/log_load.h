@@ -1,7 +1,7 @@
 // What a session's log says about the session as a whole, read from its first line and its last records.
 #pragma once
 
-#include "engine/base/files.h"
+#include "engine/base/files/files.h"
 #include "engine/sessions/log_state.h"
 
 namespace tarv::sessions {

@@ -2,7 +2,7 @@
 // sequence are checked, so that the end of a log cut short by a crash is told from damage.
 #pragma once
 
-#include "engine/base/files.h"
+#include "engine/base/files/files.h"
 #include "engine/sessions/log_record.h"
 #include "engine/sessions/log_state.h"
 

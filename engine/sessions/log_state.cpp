@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/base/json.h"
+#include "engine/base/json/json.h"
 #include "engine/sessions/line.h"
 #include "engine/sessions/raw_fields.h"
 

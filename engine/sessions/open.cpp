@@ -4,10 +4,10 @@
 
 #include <algorithm>
 
-#include "engine/base/durable.h"
-#include "engine/base/home.h"
-#include "engine/base/text.h"
-#include "engine/base/utf8.h"
+#include "engine/base/files/durable.h"
+#include "engine/base/files/home.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 #include "engine/sessions/list.h"
 
 namespace tarv::sessions {

@@ -4,10 +4,10 @@
 
 #include <algorithm>
 
-#include "engine/base/paths.h"
-#include "engine/base/text.h"
-#include "engine/base/trace.h"
-#include "engine/base/utf8.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 #include "engine/sessions/blobs.h"
 #include "engine/sessions/item_names.h"
 #include "engine/sessions/log_reader.h"
@@ -178,11 +178,10 @@ Result<> Replay::takeConversationItem(const Item& item) {
     return complete(std::move(turn));
   }
   if (type == "turn_effort") {
-    auto effort = settings::parseAutoOrName(TRY(fields_.requiredText("effort")));
+    auto effort = base::parseAutoOrName(TRY(fields_.requiredText("effort")));
     std::optional<std::string> update = TRY(fields_.optText("update"));
     if (!effort) return fail(Error::BadBody);
-    return assembler_.setEffort(std::move(*effort),
-                                update ? settings::parseAutoOrName(*update) : std::nullopt);
+    return assembler_.setEffort(std::move(*effort), update ? base::parseAutoOrName(*update) : std::nullopt);
   }
   if (type == "runtime_context") return assembler_.setRuntimeContext(TRY(fields_.textArray("messages")));
   if (type == "toolbox_menu") {

@@ -1,5 +1,5 @@
 // How a tool's result stands in the log, and what concerns only people beside it.
-#include "engine/base/utf8.h"
+#include "engine/base/text/utf8.h"
 #include "engine/sessions/item_body.h"
 #include "engine/sessions/item_names.h"
 #include "engine/sessions/saved_result.h"

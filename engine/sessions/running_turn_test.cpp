@@ -3,8 +3,8 @@
 
 #include <thread>
 
-#include "engine/base/clock.h"
-#include "engine/base/faulty_io.h"
+#include "engine/base/files/faulty_io.h"
+#include "engine/base/system/clock.h"
 #include "engine/conversation/prompt_tags.h"
 #include "engine/sessions/cancel_marks.h"
 #include "engine/sessions/testing.h"

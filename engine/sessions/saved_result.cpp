@@ -2,10 +2,10 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/digest.h"
-#include "engine/base/json.h"
-#include "engine/base/trace.h"
-#include "engine/base/utf8.h"
+#include "engine/base/digest/digest.h"
+#include "engine/base/json/json.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/utf8.h"
 #include "engine/conversation/result_text.h"
 #include "engine/sessions/blobs.h"
 

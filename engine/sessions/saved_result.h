@@ -1,7 +1,7 @@
 // Whole outputs of tools, saved as blobs under names that records and the model use: result-<SHA-256>.txt.
 #pragma once
 
-#include "engine/base/files.h"
+#include "engine/base/files/files.h"
 #include "engine/conversation/tool_result.h"
 
 namespace tarv::sessions {

@@ -1,8 +1,8 @@
 #include "engine/sessions/session_folder.h"
 
-#include "engine/base/io.h"
-#include "engine/base/number.h"
-#include "engine/base/text.h"
+#include "engine/base/files/io.h"
+#include "engine/base/text/number.h"
+#include "engine/base/text/text.h"
 #include "engine/sessions/index.h"
 #include "engine/sessions/store_error.h"
 #include "native/process.h"

@@ -1,7 +1,7 @@
 // The folder of one session, held by the process that writes its log.
 #pragma once
 
-#include "engine/base/lock_file.h"
+#include "engine/base/files/lock_file.h"
 
 namespace tarv::sessions {
 

@@ -1,8 +1,8 @@
 // Texts that a session keeps to be read again by name.
 #include <fmt/format.h>
 
-#include "engine/base/home.h"
-#include "engine/base/json.h"
+#include "engine/base/files/home.h"
+#include "engine/base/json/json.h"
 #include "engine/sessions/blobs.h"
 #include "engine/sessions/saved_result.h"
 #include "engine/sessions/session.h"

@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "engine/base/digest.h"
-#include "engine/base/faulty_io.h"
+#include "engine/base/digest/digest.h"
+#include "engine/base/files/faulty_io.h"
 #include "engine/conversation/prompt_tags.h"
 #include "engine/sessions/history.h"
 #include "engine/sessions/testing.h"

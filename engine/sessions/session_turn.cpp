@@ -1,12 +1,12 @@
 // How a running turn gets into the session's log.
 #include <fmt/format.h>
 
-#include "engine/base/digest.h"
-#include "engine/base/env.h"
-#include "engine/base/files.h"
-#include "engine/base/paths.h"
-#include "engine/base/text.h"
-#include "engine/base/trace.h"
+#include "engine/base/digest/digest.h"
+#include "engine/base/files/files.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/system/env.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/text.h"
 #include "engine/sessions/blobs.h"
 #include "engine/sessions/cancel_marks.h"
 #include "engine/sessions/line.h"

@@ -1,8 +1,8 @@
 #include "engine/sessions/store.h"
 
-#include "engine/base/durable.h"
-#include "engine/base/home.h"
-#include "engine/base/trace.h"
+#include "engine/base/files/durable.h"
+#include "engine/base/files/home.h"
+#include "engine/base/system/trace.h"
 #include "engine/sessions/store_error.h"
 
 namespace tarv::sessions {

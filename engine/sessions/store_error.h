@@ -1,7 +1,7 @@
 // The names under which the session store reports failures of files.
 #pragma once
 
-#include "engine/base/files.h"
+#include "engine/base/files/files.h"
 
 namespace tarv::sessions {
 

@@ -5,10 +5,10 @@
 #include <algorithm>
 #include <set>
 
-#include "engine/base/base64.h"
-#include "engine/base/durable.h"
-#include "engine/base/text.h"
-#include "engine/base/utf8.h"
+#include "engine/base/digest/base64.h"
+#include "engine/base/files/durable.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 #include "engine/conversation/recovery_notice.h"
 
 namespace tarv::sessions {
@@ -100,8 +100,7 @@ Result<ProviderRef> providerFromJson(const Value& value) {
   }
   const Value* name = value.find("name");
   const Value* binding = value.find("binding");
-  if (!name || !name->string() || !binding || !binding->string() ||
-      !providers::checkCustomName(*name->string()))
+  if (!name || !name->string() || !binding || !binding->string() || !base::checkCustomName(*name->string()))
     return fail(Error::InvalidDurableField);
   auto digest = digestFromHex(*binding->string());
   if (!digest) return fail(Error::InvalidDurableField);
@@ -148,7 +147,7 @@ Result<StoredBinding> parseBinding(std::string_view text) {
   if (binding.model.model.empty() && kind != ProviderKind::gateway && kind != ProviderKind::google)
     binding.model.model = noModel;
   if (!durable::validateField(binding.model.model)) return fail(Error::InvalidDurableField);
-  auto effort = settings::parseAutoOrName(TRY(requireString(value, "effort")));
+  auto effort = base::parseAutoOrName(TRY(requireString(value, "effort")));
   if (!effort) return fail(Error::InvalidDurableField);
   binding.effort = std::move(*effort);
   binding.fast = TRY(requireBool(value, "fast_mode"));
@@ -240,7 +239,8 @@ std::string writeRecoveryState(const ModelRecovery& recovery) {
   writer.member("attempt", recovery.attempts);
   if (recovery.cause) writer.member("cause", failureClassName(*recovery.cause));
   if (recovery.need) writer.member("need", needUserName(*recovery.need));
-  if (const std::string text = turn::recoveryNotice(recovery); !text.empty()) writer.member("message", text);
+  if (const std::string text = conversation::recoveryNotice(recovery); !text.empty())
+    writer.member("message", text);
   writer.endObject();
   return out;
 }

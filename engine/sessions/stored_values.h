@@ -2,8 +2,8 @@
 // used.
 #pragma once
 
-#include "engine/base/digest.h"
-#include "engine/base/json.h"
+#include "engine/base/digest/digest.h"
+#include "engine/base/json/json.h"
 #include "engine/conversation/permission.h"
 #include "engine/conversation/provider.h"
 #include "engine/conversation/turn_events.h"

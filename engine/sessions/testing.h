@@ -6,8 +6,8 @@
 #include <filesystem>
 #include <regex>
 
-#include "engine/base/digest.h"
-#include "engine/base/files.h"
+#include "engine/base/digest/digest.h"
+#include "engine/base/files/files.h"
 #include "engine/sessions/session.h"
 #include "engine/sessions/store.h"
 

@@ -2,8 +2,8 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/base64.h"
-#include "engine/base/utf8.h"
+#include "engine/base/digest/base64.h"
+#include "engine/base/text/utf8.h"
 #include "engine/conversation/prompt_tags.h"
 #include "engine/sessions/item_body.h"
 #include "engine/sessions/item_names.h"
@@ -56,8 +56,8 @@ void writeImage(JsonWriter& writer, const ImageEntry& image) {
 
 // A subagent's report to its parent, which arrives as a text of the parent's conversation.
 void addChildReport(Records& to, std::string_view text) {
-  if (!text.starts_with(agents::subagentReport)) return;
-  auto report = json::parse(text.substr(agents::subagentReport.size()));
+  if (!text.starts_with(conversation::subagentReport)) return;
+  auto report = json::parse(text.substr(conversation::subagentReport.size()));
   const std::string* child = report ? json::stringMember(*report, "child_id") : nullptr;
   const std::string* work = report ? json::stringMember(*report, "work_id") : nullptr;
   if (child && work) Body().member("child", *child).member("work_id", *work).addTo(to, "child_report");

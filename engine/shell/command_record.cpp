@@ -1,6 +1,6 @@
 #include "engine/shell/command_record.h"
 
-#include "engine/base/json.h"
+#include "engine/base/json/json.h"
 #include "engine/base/secrets/redact.h"
 
 namespace tarv::shell {

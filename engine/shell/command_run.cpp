@@ -1,7 +1,7 @@
 #include "engine/shell/command_run.h"
 
-#include "engine/base/clock.h"
-#include "engine/base/trace.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/system/trace.h"
 #include "engine/shell/test_hooks.h"
 
 namespace tarv::shell {

@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/base/process.h"
+#include "engine/base/system/process.h"
 #include "engine/conversation/tool_context.h"
 
 namespace tarv::shell {

@@ -6,8 +6,8 @@
 #include <mutex>
 #include <thread>
 
-#include "engine/base/digest.h"
-#include "engine/base/files.h"
+#include "engine/base/digest/digest.h"
+#include "engine/base/files/files.h"
 
 namespace tarv::shell {
 

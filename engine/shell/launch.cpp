@@ -2,10 +2,10 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/escape.h"
-#include "engine/base/files.h"
-#include "engine/base/text.h"
-#include "engine/config/value_words.h"
+#include "engine/base/files/files.h"
+#include "engine/base/text/escape.h"
+#include "engine/base/text/text.h"
+#include "engine/config/values/value_words.h"
 #include "native/folders.h"
 #include "native/paths.h"
 
@@ -33,7 +33,7 @@ bool isProgram(std::string_view path) {
 // The session whose command this engine itself is.
 std::string parentSession() {
   std::string_view id = env::get("TARV_SESSION_ID").value_or("");
-  bool valid = settings::isShortName(id, 255) && !text::equalsIgnoreCase(id, "v2");
+  bool valid = values::isShortName(id, 255) && !text::equalsIgnoreCase(id, "v2");
   return valid ? std::string(id) : "";
 }
 
@@ -64,7 +64,7 @@ Result<std::vector<std::string>> commandLine(const ShellChoice& shell, std::stri
   std::vector<std::string> line{shell.path};
   // Startup files may lead elsewhere, and there the command would do its work, or its damage.
   auto backTo = [&](std::string_view cd) {
-    return clean ? "" : fmt::format("\\builtin {} {} || \\builtin exit; ", cd, shell::quoteArgument(folder));
+    return clean ? "" : fmt::format("\\builtin {} {} || \\builtin exit; ", cd, text::quoteArgument(folder));
   };
   std::string text;
   switch (*kind) {
@@ -118,7 +118,7 @@ env::Map commandEnvironment(const AgentNames& names) {
 
 void keepGitToItself(env::Map& variables) {
   // They follow those that the user has set in the same way.
-  std::uint64_t count = settings::parseWholeNumber(variables["GIT_CONFIG_COUNT"], 1000).value_or(0);
+  std::uint64_t count = values::parseWholeNumber(variables["GIT_CONFIG_COUNT"], 1000).value_or(0);
   for (const auto& [key, value] :
        {std::pair("status.submoduleSummary", "false"), {"diff.submodule", "short"}}) {
     variables[fmt::format("GIT_CONFIG_KEY_{}", count)] = key;

@@ -7,8 +7,8 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/base/env.h"
 #include "engine/base/error.h"
+#include "engine/base/system/env.h"
 
 namespace tarv::shell {
 

@@ -3,9 +3,9 @@
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 
-#include "engine/base/durable.h"
-#include "engine/base/system_error.h"
-#include "engine/base/trace.h"
+#include "engine/base/files/durable.h"
+#include "engine/base/system/system_error.h"
+#include "engine/base/system/trace.h"
 #include "native/paths.h"
 #include "native/random.h"
 #include "native/unnamed_file.h"

@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "engine/base/files.h"
+#include "engine/base/files/files.h"
 #include "engine/conversation/tool_context.h"
 #include "engine/conversation/tool_result.h"
 #include "engine/shell/file_digest.h"

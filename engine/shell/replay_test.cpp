@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
-#include "engine/base/test_folder.h"
+#include "engine/base/files/test_folder.h"
 #include "engine/shell/replay_text.h"
 
 namespace tarv::shell {

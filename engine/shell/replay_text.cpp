@@ -2,10 +2,10 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/display_text.h"
-#include "engine/base/json.h"
-#include "engine/base/text.h"
-#include "engine/base/utf8.h"
+#include "engine/base/json/json.h"
+#include "engine/base/text/display_text.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 #include "engine/shell/replay.h"
 
 namespace tarv::commandReplay {
@@ -23,9 +23,7 @@ struct Run {
 
   std::string_view label() const { return stream == OutputStream::standardOutput ? "stdout" : "stderr"; }
 
-  std::string text() const {
-    return fmt::format("[{0}]\n{1}\n[/{0}]\n", label(), terminal::sanitized(bytes));
-  }
+  std::string text() const { return fmt::format("[{0}]\n{1}\n[/{0}]\n", label(), text::sanitized(bytes)); }
 
   // Of the text. Long outputs are mostly counted and seldom shown.
   std::size_t size() const {

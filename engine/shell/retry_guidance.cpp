@@ -1,6 +1,6 @@
 #include "engine/shell/retry_guidance.h"
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 #include "engine/shell/session_result.h"
 #include "native/paths.h"
 

@@ -6,10 +6,10 @@
 #include "engine/shell/shell_repair.h"
 #include "engine/shell/shell_tool.h"
 
-namespace tarv::toolRows {
+namespace tarv::shell {
 
 // Its text depends on what the run can give: a terminal for commands, a remote runner.
-inline ToolDef shell(bool terminal = false, bool remoteRunner = false) {
+inline ToolDef toolRow(bool terminal = false, bool remoteRunner = false) {
   return {
       .text = &toolTexts::shell(terminal, remoteRunner),
       .subjectLabel = "shell request",
@@ -29,4 +29,4 @@ inline ToolDef shell(bool terminal = false, bool remoteRunner = false) {
   };
 }
 
-}  // namespace tarv::toolRows
+}  // namespace tarv::shell

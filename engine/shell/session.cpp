@@ -2,8 +2,8 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/clock.h"
-#include "engine/base/trace.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/system/trace.h"
 #include "engine/shell/test_hooks.h"
 
 namespace tarv::shell {

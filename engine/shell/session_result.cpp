@@ -2,10 +2,10 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/display_text.h"
-#include "engine/base/json.h"
-#include "engine/base/text.h"
-#include "engine/base/utf8.h"
+#include "engine/base/json/json.h"
+#include "engine/base/text/display_text.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 #include "engine/shell/retry_guidance.h"
 
 namespace tarv::shell {
@@ -58,7 +58,7 @@ std::optional<ResultText> fitting(const SessionResult& result, std::string_view 
   if (utf8::isValid(output)) {
     text.json = json(result, output, truncated, false);
   } else {
-    std::string safe = terminal::sanitized(output.substr(0, limit + 1));
+    std::string safe = text::sanitized(output.substr(0, limit + 1));
     if (output.size() > limit || safe.size() > limit) return std::nullopt;
     text.json = json(result, safe, truncated, true);
     text.escaped = true;

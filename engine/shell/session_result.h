@@ -6,7 +6,7 @@
 #include <optional>
 #include <string>
 
-#include "engine/base/process.h"
+#include "engine/base/system/process.h"
 #include "engine/conversation/tool_result.h"
 
 namespace tarv::shell {

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/base/json.h"
+#include "engine/base/json/json.h"
 #include "engine/shell/output_excerpt.h"
 #include "engine/shell/retry_guidance.h"
 

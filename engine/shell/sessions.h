@@ -11,8 +11,8 @@
 #include <vector>
 
 #include "engine/base/cancel.h"
-#include "engine/base/env.h"
 #include "engine/base/error.h"
+#include "engine/base/system/env.h"
 #include "engine/conversation/tool_context.h"
 #include "engine/shell/session_result.h"
 

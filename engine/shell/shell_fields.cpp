@@ -2,9 +2,9 @@
 
 #include <cmath>
 
-#include "engine/base/escape.h"
-#include "engine/base/text.h"
-#include "engine/base/trace.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/escape.h"
+#include "engine/base/text/text.h"
 #include "native/folders.h"
 
 namespace tarv::shell {

@@ -1,6 +1,6 @@
 #include "engine/shell/shell_repair.h"
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 #include "engine/shell/shell_fields.h"
 #include "native/paths.h"
 

@@ -5,7 +5,7 @@
 #include <optional>
 #include <string>
 
-#include "engine/base/json.h"
+#include "engine/base/json/json.h"
 #include "engine/shell/launch.h"
 
 namespace tarv::shell {

@@ -2,8 +2,8 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/text.h"
-#include "engine/base/utf8.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 #include "engine/shell/shell_fields.h"
 
 namespace tarv::shell {

@@ -2,11 +2,11 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/env.h"
-#include "engine/base/escape.h"
-#include "engine/base/paths.h"
-#include "engine/base/text.h"
-#include "engine/base/trace.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/system/env.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/escape.h"
+#include "engine/base/text/text.h"
 #include "engine/conversation/tool_context.h"
 #include "engine/shell/command_record.h"
 #include "engine/shell/sessions.h"
@@ -87,9 +87,9 @@ class ShellCall final : public ToolRequest {
     std::string_view wanted = request_.cwd ? std::string_view(*request_.cwd) : ".";
     if (wanted == ".") return context.workspaceRoot;
     auto home = env::homeDir();
-    std::string folder = TRY(paths::resolveToolPath(context.workspaceRoot, text::trim(wanted), home, false,
-                                                    paths::PathMode::open));
-    return paths::realPathOfFolder(folder);
+    std::string folder =
+        TRY(fs::resolveToolPath(context.workspaceRoot, text::trim(wanted), home, false, fs::PathMode::open));
+    return fs::realPathOfFolder(folder);
   }
 
   std::string folderProblem(Error error) const {

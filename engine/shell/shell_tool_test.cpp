@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/base/clock.h"
-#include "engine/base/test_folder.h"
+#include "engine/base/files/test_folder.h"
+#include "engine/base/system/clock.h"
 #include "engine/conversation/tool_context.h"
 #include "engine/shell/launch.h"
 #include "engine/shell/replay.h"
@@ -48,7 +48,7 @@ class ShellTool : public testing::Test {
   }
 
   ToolOutput call(json::Value arguments) {
-    auto parsed = toolRows::shell().parse(context, json::toText(arguments));
+    auto parsed = shell::toolRow().parse(context, json::toText(arguments));
     if (!parsed) return std::move(parsed.error());
     if (auto refused = (*parsed)->check(context)) return ToolOutput::failure(*refused);
     auto output = (*parsed)->run(context);

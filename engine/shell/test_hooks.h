@@ -4,9 +4,9 @@
 #include <cstdint>
 #include <string_view>
 
-#include "engine/base/env.h"
-#include "engine/base/number.h"
-#include "engine/base/text.h"
+#include "engine/base/system/env.h"
+#include "engine/base/text/number.h"
+#include "engine/base/text/text.h"
 
 namespace tarv::shell::testHooks {
 

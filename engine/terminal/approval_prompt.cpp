@@ -2,8 +2,8 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/system_error.h"
-#include "engine/base/text.h"
+#include "engine/base/system/system_error.h"
+#include "engine/base/text/text.h"
 #include "native/terminal.h"
 
 namespace tarv::terminal {

@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "engine/base/cancel.h"
-#include "engine/base/output.h"
+#include "engine/base/system/output.h"
 
 namespace tarv::terminal {
 

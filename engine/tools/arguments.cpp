@@ -7,13 +7,13 @@
 namespace tarv::tools {
 
 Arguments::Arguments(std::string_view tool, std::string_view text) : tool_(tool) {
-  auto parsed = parseUniqueJson(text);
+  auto parsed = conversation::parseUniqueJson(text);
   if (!parsed) {
     refuse("arguments must be valid JSON");
   } else if (!parsed->object()) {
     refuse("arguments must be an object");
   } else {
-    auto inner = parsed->find("request") ? unwrapRequestArgs(*parsed) : std::nullopt;
+    auto inner = parsed->find("request") ? conversation::unwrapRequestArgs(*parsed) : std::nullopt;
     object_ = inner ? std::move(*inner) : std::move(*parsed);
   }
 }

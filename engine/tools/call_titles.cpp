@@ -2,11 +2,11 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/display_text.h"
 #include "engine/base/secrets/redact.h"
-#include "engine/base/text.h"
-#include "engine/base/text_width.h"
-#include "engine/base/utf8.h"
+#include "engine/base/text/display_text.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/text_width.h"
+#include "engine/base/text/utf8.h"
 #include "engine/conversation/tool_arguments.h"
 #include "native/paths.h"
 
@@ -114,22 +114,21 @@ std::string activityLabel(std::string_view name, std::string_view outcome) {
 std::string describeCall(std::span<const ToolDef> tools, const ToolCall& call, std::string_view workspace,
                          std::optional<std::string_view> subject) {
   const ToolDef* tool = ToolDef::find(tools, call.name);
-  const auto arguments = readArguments(call.arguments);
+  const auto arguments = conversation::readArguments(call.arguments);
   if (!tool) {
     const bool search = isHostedSearch(call.name);
-    if (search && arguments) return "Searching " + terminal::sanitized(describeWebSearch(*arguments));
+    if (search && arguments) return "Searching " + text::sanitized(describeWebSearch(*arguments));
     if (search) return "Searching web";
-    if (call.name.starts_with("mcp_")) return activityLabel(terminal::sanitized(call.name));
-    return "Trying a tool tarv doesn't have: " + terminal::sanitized(call.name);
+    if (call.name.starts_with("mcp_")) return activityLabel(text::sanitized(call.name));
+    return "Trying a tool tarv doesn't have: " + text::sanitized(call.name);
   }
-  if (!arguments)
-    return fmt::format("Trying {} with arguments tarv can't read", terminal::sanitized(call.name));
+  if (!arguments) return fmt::format("Trying {} with arguments tarv can't read", text::sanitized(call.name));
   if (tool->describe) {
     if (const auto labels = tool->describe(*arguments)) {
       const std::string command = startedCommand(tools, call, *arguments, workspace);
       std::string_view about = subject.value_or(command.empty() ? labels->subject : command);
       if (about.empty()) about = tool->subjectLabel;
-      return about.empty() ? labels->present : labels->present + " " + terminal::sanitized(about);
+      return about.empty() ? labels->present : labels->present + " " + text::sanitized(about);
     }
   }
   std::string about(subject.value_or(""));
@@ -184,7 +183,7 @@ std::string normalizeWorkingDirPrefix(std::string_view command, std::string_view
 }
 
 std::string callLabel(std::span<const ToolDef> tools, const ToolCall& call, std::string_view workspace) {
-  const auto arguments = readArguments(call.arguments);
+  const auto arguments = conversation::readArguments(call.arguments);
   std::string label;
   if (const ToolDef* tool = ToolDef::find(tools, call.name); !tool) {
     if (!isHostedSearch(call.name)) label = call.name;

@@ -14,7 +14,7 @@ json::Value parsed(std::string_view text) {
 
 TEST(CallTitles, SayWhatIsDoneToWhat) {
   static const ToolDef table[] = {toolRows::readFile, toolRows::editFile, toolRows::folderTree,
-                                  toolRows::shell()};
+                                  shell::toolRow()};
   const std::string longCommand = R"({"action":"run","command":": )" + std::string(90, 'x') +
                                   R"( ghp_aB3dE5gH7jK9mN1pQ3sT5vW7yZ9bC1dE3fG5 | cat -n"})";
   struct Case {

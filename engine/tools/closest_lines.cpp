@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 
 namespace tarv::editFile {
 namespace {

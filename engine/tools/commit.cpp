@@ -1,10 +1,10 @@
 #include <fmt/format.h>
 
-#include "engine/base/clock.h"
-#include "engine/base/display_text.h"
-#include "engine/base/durable.h"
-#include "engine/base/io.h"
-#include "engine/base/paths.h"
+#include "engine/base/files/durable.h"
+#include "engine/base/files/io.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/text/display_text.h"
 #include "engine/tools/mutation_steps.h"
 #include "native/random.h"
 

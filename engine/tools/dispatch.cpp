@@ -2,9 +2,9 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/display_text.h"
-#include "engine/base/paths.h"
-#include "engine/base/text.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/text/display_text.h"
+#include "engine/base/text/text.h"
 #include "engine/conversation/tool_def.h"
 #include "engine/tools/line_diff.h"
 #include "engine/tools/mutation.h"

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "engine/base/test_folder.h"
+#include "engine/base/files/test_folder.h"
 #include "engine/tools/rows.h"
 
 namespace tarv {

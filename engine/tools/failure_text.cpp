@@ -1,6 +1,6 @@
 #include "engine/tools/failure_text.h"
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 #include "engine/conversation/tool_arguments.h"
 
 namespace tarv::tools {
@@ -13,7 +13,7 @@ std::optional<std::string> pathOf(const ToolCall& call) {
   constexpr std::string_view fileTools[] = {"read_file", "glob_files", "grep_files", "write_file",
                                             "edit_file"};
   const bool ofFile = text::isOneOf(call.name, fileTools);
-  const json::Value arguments = readArguments(call.arguments).value_or(json::Value());
+  const json::Value arguments = conversation::readArguments(call.arguments).value_or(json::Value());
   const std::string* path = json::stringMember(arguments, ofFile ? "path" : "cwd");
   return path ? std::optional(*path) : std::nullopt;
 }
@@ -27,7 +27,7 @@ TwoFormText fixedReason(const ToolCall& call, std::string_view reason) {
 }
 
 TwoFormText shellFailure(const ToolCall& call, std::string label) {
-  const json::Value arguments = readArguments(call.arguments).value_or(json::Value());
+  const json::Value arguments = conversation::readArguments(call.arguments).value_or(json::Value());
   const json::Value* shell = arguments.find("shell");
   const std::string* path = shell ? json::stringMember(*shell, "path") : nullptr;
   const std::string shells(supportedShells);

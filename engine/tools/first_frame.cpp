@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <optional>
 
-namespace tarv::images {
+namespace tarv::tools {
 namespace {
 
 using namespace std::string_literals;
@@ -148,4 +148,4 @@ FirstFrame firstFrame(std::string_view mediaType, std::string_view content) {
   return {};
 }
 
-}  // namespace tarv::images
+}  // namespace tarv::tools

@@ -1,8 +1,8 @@
 #include <fmt/format.h>
 
-#include "engine/base/display_text.h"
-#include "engine/base/escape.h"
-#include "engine/base/text.h"
+#include "engine/base/text/display_text.h"
+#include "engine/base/text/escape.h"
+#include "engine/base/text/text.h"
 #include "engine/tools/arguments.h"
 #include "engine/tools/file_index.h"
 #include "engine/tools/rows.h"
@@ -38,7 +38,7 @@ class TreeWriter {
   void write(const Node& node, std::uint64_t level = 1) {
     for (const auto& folder : node.folders) {
       if (!begin(level)) return;
-      fmt::format_to(std::back_inserter(out_), "{}/ ({})\n", terminal::sanitized(folder->name),
+      fmt::format_to(std::back_inserter(out_), "{}/ ({})\n", text::sanitized(folder->name),
                      folder->fileCount);
       if (level < depth_) write(*folder, level + 1);
     }
@@ -47,7 +47,7 @@ class TreeWriter {
         fmt::format_to(std::back_inserter(out_), "... {} more files\n", node.files.size() - i);
         return;
       }
-      terminal::writeSanitized(out_, node.files[i]);
+      text::writeSanitized(out_, node.files[i]);
       out_ += '\n';
     }
   }

@@ -1,9 +1,9 @@
 #include <fmt/format.h>
 
-#include "engine/base/display_text.h"
-#include "engine/base/files.h"
-#include "engine/base/paths.h"
-#include "engine/base/text.h"
+#include "engine/base/files/files.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/text/display_text.h"
+#include "engine/base/text/text.h"
 #include "engine/tools/file_index.h"
 #include "engine/tools/glob_matcher.h"
 #include "engine/tools/rows.h"
@@ -49,7 +49,7 @@ class GlobFiles : public ToolRequest {
 
     const auto [base, rest] = split(pattern);
     if (!base.empty() && base != ".") {
-      auto below = paths::resolveToolPath(*root, base, std::nullopt, false, paths::PathMode::confined);
+      auto below = fs::resolveToolPath(*root, base, std::nullopt, false, fs::PathMode::confined);
       auto belowInfo = below ? fs::statTarget(fs::here, *below) : Result<fs::FileInfo>(fail(below.error()));
       if (!belowInfo && belowInfo.error() != Error::FileNotFound)
         return rootFailure(context, path, belowInfo.error());
@@ -100,7 +100,7 @@ class GlobFiles : public ToolRequest {
     if (countOnly) return fmt::format("[glob] count {} matches for {}\n", count, pattern);
     if (found.empty()) return fmt::format("[glob] no matches for {}\n", pattern);
     std::string text = fmt::format("[glob] {} matches for {}\n", found.size(), pattern);
-    for (const std::string& path : found) text.append(" - ").append(terminal::sanitized(path)).append("\n");
+    for (const std::string& path : found) text.append(" - ").append(text::sanitized(path)).append("\n");
     if (count > limit) text += fmt::format("... truncated to first {} matches\n", limit);
     return text;
   }

@@ -1,10 +1,10 @@
 #include <fmt/format.h>
 
-#include "engine/base/display_text.h"
-#include "engine/base/files.h"
-#include "engine/base/paths.h"
-#include "engine/base/text.h"
-#include "engine/base/utf8.h"
+#include "engine/base/files/files.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/text/display_text.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 #include "engine/tools/file_index.h"
 #include "engine/tools/grep_scan.h"
 #include "engine/tools/rows.h"
@@ -90,7 +90,7 @@ class GrepFiles : public ToolRequest {
   }
 
   std::string answer(const ToolContext& context, const std::string& root, const grepScan::Outcome& outcome) {
-    const std::string pattern = terminal::sanitized(query.pattern);
+    const std::string pattern = text::sanitized(query.pattern);
     if (mode == Mode::count)
       return fmt::format("[grep] count {} matching lines in {} files for {}\n", outcome.lines, outcome.files,
                          pattern);
@@ -117,7 +117,7 @@ class GrepFiles : public ToolRequest {
     for (std::size_t i = page.start; i < page.end; ++i) {
       const grepScan::Match& match = outcome.matches[items[i]];
       const std::string file = match.path.empty() ? root : paths::join({root, match.path});
-      const std::string shown = terminal::sanitized(toolPaths::displayPath(context.workspaceRoot, file));
+      const std::string shown = text::sanitized(toolPaths::displayPath(context.workspaceRoot, file));
       if (mode == Mode::files)
         fmt::format_to(out, " - {}\n", shown);
       else
@@ -162,7 +162,7 @@ class GrepFiles : public ToolRequest {
     for (bool first = true; first || !line.empty(); first = false) {
       if (!first) text += '\t';
       const std::size_t tab = std::min(line.find('\t'), line.size());
-      terminal::writeSanitized(text, line.substr(0, tab));
+      text::writeSanitized(text, line.substr(0, tab));
       if (tab == line.size()) break;
       line.remove_prefix(tab + 1);
       if (line.empty()) text += '\t';

@@ -1,8 +1,8 @@
 #include "engine/tools/grep_scan.h"
 
-#include "engine/base/files.h"
-#include "engine/base/paths.h"
-#include "engine/base/trace.h"
+#include "engine/base/files/files.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/system/trace.h"
 #include "engine/tools/line_search.h"
 
 namespace tarv::grepScan {
@@ -72,7 +72,7 @@ class Scan {
     if (!folder) return fail(Error::FileNotFound);
     if (query_.mayShow && !query_.mayShow(paths::join({folder_, file.path()}))) return withhold();
     if (!file.link) return search.search(TRY(fs::open(folder, file.name, {.followLinks = false})));
-    const std::string target = TRY(paths::realPathAt(folder, file.name));
+    const std::string target = TRY(fs::realPathAt(folder, file.name));
     if (!paths::containsPath(workspace_, target)) return fail(Error::PathOutsideWorkspace);
     if (query_.mayShow && !query_.mayShow(target)) return withhold();
     return search.search(TRY(fs::openRegularFile(fs::here, target, {.severalLinks = true})));

@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/base64.h"
+#include "engine/base/digest/base64.h"
 #include "engine/conversation/images.h"
 #include "engine/tools/first_frame.h"
 
@@ -33,8 +33,8 @@ std::optional<ToolOutput> viewImage(std::string_view path, std::string_view cont
                     "before installing one.</content>",
                     path, mediaType, fileSize, reason, hint));
   };
-  using Kind = images::FirstFrame::Kind;
-  const images::FirstFrame frame = images::firstFrame(mediaType, content);
+  using Kind = tools::FirstFrame::Kind;
+  const tools::FirstFrame frame = tools::firstFrame(mediaType, content);
   if (frame.kind == Kind::unreadable) {
     return refuse("the image is animated and its first frame could not be read",
                   "its first frame as a PNG file");

@@ -2,9 +2,9 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/diff.h"
-#include "engine/base/display_text.h"
-#include "engine/base/utf8.h"
+#include "engine/base/text/diff.h"
+#include "engine/base/text/display_text.h"
+#include "engine/base/text/utf8.h"
 
 namespace tarv::lineDiff {
 namespace {
@@ -76,13 +76,13 @@ ChangeRows compute(std::string_view before, std::string_view after) {
     change.rows.insert(change.rows.end(), added.begin(), added.end());
     added.clear();
   };
-  for (const LineEdit& edit : diffLines(oldLines, newLines)) {
+  for (const text::LineEdit& edit : text::diffLines(oldLines, newLines)) {
     const auto oldLine = static_cast<std::uint32_t>(edit.oldIndex + 1);
     const auto newLine = static_cast<std::uint32_t>(edit.newIndex + 1);
-    if (edit.kind == LineEditKind::remove) {
+    if (edit.kind == text::LineEditKind::remove) {
       ++change.deletions;
       change.rows.push_back({oldLines[edit.oldIndex], oldLine, 0, DiffLineKind::deletion});
-    } else if (edit.kind == LineEditKind::insert) {
+    } else if (edit.kind == text::LineEditKind::insert) {
       ++change.additions;
       added.push_back({newLines[edit.newIndex], 0, newLine, DiffLineKind::addition});
     } else {

@@ -1,6 +1,6 @@
 #include "engine/tools/line_search.h"
 
-#include "engine/base/utf8.h"
+#include "engine/base/text/utf8.h"
 
 namespace tarv {
 namespace {

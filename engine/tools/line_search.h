@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "engine/base/call_control.h"
-#include "engine/base/files.h"
+#include "engine/base/files/files.h"
 #include "engine/tools/literal_search.h"
 
 namespace tarv {

@@ -1,6 +1,6 @@
 #include "engine/tools/literal_search.h"
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 
 namespace tarv {
 namespace {

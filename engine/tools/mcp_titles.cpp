@@ -1,5 +1,5 @@
-#include "engine/base/display_text.h"
-#include "engine/base/text.h"
+#include "engine/base/text/display_text.h"
+#include "engine/base/text/text.h"
 #include "engine/tools/toolbox.h"
 
 namespace tarv::mcpTitles {
@@ -42,7 +42,7 @@ std::optional<std::string> composeTitle(std::string_view server, std::string_vie
   if (words.empty()) return std::nullopt;
   std::string title(server);
   if (!title.empty()) title[0] = text::toUpper(title[0]);
-  return terminal::sanitized(title) + " to " + terminal::sanitized(words);
+  return text::sanitized(title) + " to " + text::sanitized(words);
 }
 
 }  // namespace tarv::mcpTitles

@@ -11,8 +11,8 @@
 #include <vector>
 
 #include "engine/base/cancel.h"
-#include "engine/base/digest.h"
-#include "engine/base/files.h"
+#include "engine/base/digest/digest.h"
+#include "engine/base/files/files.h"
 #include "engine/conversation/approval.h"
 #include "engine/conversation/tool.h"
 

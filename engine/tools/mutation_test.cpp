@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "engine/base/faulty_io.h"
-#include "engine/base/test_folder.h"
+#include "engine/base/files/faulty_io.h"
+#include "engine/base/files/test_folder.h"
 
 namespace tarv {
 namespace {

@@ -1,8 +1,8 @@
 #include <fmt/format.h>
 
-#include "engine/base/display_text.h"
-#include "engine/base/paths.h"
-#include "engine/base/utf8.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/text/display_text.h"
+#include "engine/base/text/utf8.h"
 #include "engine/tools/line_diff.h"
 #include "engine/tools/mutation_steps.h"
 #include "engine/tools/replacement.h"
@@ -71,8 +71,8 @@ std::expected<std::string, std::string> newContent(const FileMutationRequest& re
 
 // The end of a long path tells more than its beginning.
 bool showPath(std::string_view path, DiffPreview& preview) {
-  const std::string name = terminal::sanitized(paths::name(path));
-  preview.path = terminal::sanitized(path);
+  const std::string name = text::sanitized(paths::name(path));
+  preview.path = text::sanitized(path);
   if (name.empty() || name.size() + 3 >= maxPathBytes) return false;
   if (preview.path.size() > maxPathBytes) {
     std::size_t cut = preview.path.size() - maxPathBytes + 3;

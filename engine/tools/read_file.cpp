@@ -1,6 +1,6 @@
-#include "engine/base/files.h"
-#include "engine/base/text.h"
-#include "engine/base/utf8.h"
+#include "engine/base/files/files.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 #include "engine/conversation/tool_error.h"
 #include "engine/tools/arguments.h"
 #include "engine/tools/image_view.h"
@@ -17,7 +17,7 @@ namespace {
 ToolOutput failure(std::string_view path, Error error) {
   if (toolPaths::isAccessDenied(error)) return toolPaths::accessDenied("read_file", path, error);
   const bool irregular = error == Error::NotRegularFile;
-  return ToolOutput::failure(tools::formatToolError({
+  return ToolOutput::failure(conversation::formatToolError({
       .toolName = "read_file",
       .message = irregular ? "read_file requires a regular file" : "read_file failed",
       .details = {{.key = "field", .value = "path"},

@@ -1,8 +1,8 @@
 #include <fmt/core.h>
 #include <gmock/gmock.h>
 
-#include "engine/base/base64.h"
-#include "engine/base/test_folder.h"
+#include "engine/base/digest/base64.h"
+#include "engine/base/files/test_folder.h"
 #include "engine/conversation/images.h"
 #include "engine/conversation/tool_context.h"
 #include "engine/tools/first_frame.h"
@@ -114,11 +114,11 @@ TEST_F(ReadFileTest, ImagesAreAttached) {
 }
 
 TEST(FirstFrame, OfGifAndWebp) {
-  using Kind = images::FirstFrame::Kind;
+  using Kind = tools::FirstFrame::Kind;
   const std::string head = "GIF89a\1\0\1\0\0\0\0"s, loop = "!\xff\x01x\0"s, delay = "!\xf9\x01y\0"s;
   const std::string picture = ",\0\0\0\0\1\0\1\0\0\x02\x01z\0"s;
-  EXPECT_EQ(images::firstFrame("image/gif", head + loop + delay + picture + ";").kind, Kind::still);
-  const auto gif = images::firstFrame("image/gif", head + loop + delay + picture + delay + picture + ";");
+  EXPECT_EQ(tools::firstFrame("image/gif", head + loop + delay + picture + ";").kind, Kind::still);
+  const auto gif = tools::firstFrame("image/gif", head + loop + delay + picture + delay + picture + ";");
   EXPECT_EQ(gif.content, head + delay + picture + ";");
 
   const auto chunk = [](std::string_view name, std::string_view content) {
@@ -127,10 +127,10 @@ TEST(FirstFrame, OfGifAndWebp) {
   };
   const std::string frame = "\0\0\0\0\0\0\x05\0\0\x06\0\0\0\0\0\0"s + chunk("VP8 ", "abc");
   const std::string webp = "RIFF\0\0\0\0WEBP"s + chunk("VP8X", "\x02\0\0\0\0\0\0\0\0\0"s);
-  EXPECT_EQ(images::firstFrame("image/webp", webp).kind, Kind::unreadable);
-  EXPECT_EQ(images::firstFrame("image/webp", webp + chunk("ANMF", frame)).content,
+  EXPECT_EQ(tools::firstFrame("image/webp", webp).kind, Kind::unreadable);
+  EXPECT_EQ(tools::firstFrame("image/webp", webp + chunk("ANMF", frame)).content,
             chunk("RIFF", "WEBP" + chunk("VP8X", "\0\0\0\0\x05\0\0\x06\0\0"s) + chunk("VP8 ", "abc")));
-  EXPECT_EQ(images::firstFrame("image/webp", "RIFF\0\0\0\0WEBP"s + chunk("VP8 ", "abc")).kind, Kind::still);
+  EXPECT_EQ(tools::firstFrame("image/webp", "RIFF\0\0\0\0WEBP"s + chunk("VP8 ", "abc")).kind, Kind::still);
 }
 
 TEST(FirstFrame, DamagedImagesDoNoHarm) {
@@ -141,7 +141,7 @@ TEST(FirstFrame, DamagedImagesDoNoHarm) {
   const std::string webp = "RIFF\0\0\0\0WEBPANMF\x1c\0\0\0________________VP8 \x03\0\0\0abc\0"s;
   test::fuzz({png, gif, webp}, [](std::string_view bytes) {
     const std::string_view type = images::mediaTypeOf(bytes);
-    if (!type.empty()) (void)images::firstFrame(type, bytes);
+    if (!type.empty()) (void)tools::firstFrame(type, bytes);
   });
 }
 

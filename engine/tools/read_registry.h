@@ -1,7 +1,7 @@
 // What the model has seen of which file.
 #pragma once
 
-#include "engine/base/digest.h"
+#include "engine/base/digest/digest.h"
 
 namespace tarv {
 

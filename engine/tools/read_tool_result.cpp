@@ -1,9 +1,9 @@
 // read_tool_result: what was cut from a tool's answer, or moved out of the conversation.
 #include <fmt/format.h>
 
-#include "engine/base/escape.h"
-#include "engine/base/text.h"
-#include "engine/base/utf8.h"
+#include "engine/base/text/escape.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 #include "engine/conversation/image_blocks.h"
 #include "engine/conversation/tool_context.h"
 #include "engine/shell/replay_text.h"

@@ -23,7 +23,7 @@ std::string unescapeReservedTags(std::string_view text) {
   for (std::size_t at = 0; (at = text.find(escaped)) != text.npos;) {
     const std::string_view after = text.substr(at + escaped.size());
     out += text.substr(0, at);
-    out += text::isEngineTagAt(after, after.starts_with('/') ? 1 : 0) ? "<" : escaped;
+    out += conversation::isEngineTagAt(after, after.starts_with('/') ? 1 : 0) ? "<" : escaped;
     text = after;
   }
   return out += text;

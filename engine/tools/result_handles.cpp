@@ -2,9 +2,9 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/number.h"
 #include "engine/base/secrets/redact.h"
-#include "engine/base/text.h"
+#include "engine/base/text/number.h"
+#include "engine/base/text/text.h"
 #include "engine/shell/replay_text.h"
 
 namespace tarv::resultHandles {

@@ -2,10 +2,10 @@
 #include <fmt/core.h>
 #include <gmock/gmock.h>
 
+#include "engine/base/files/test_folder.h"
 #include "engine/base/git/git_config.h"
 #include "engine/base/git/git_index.h"
 #include "engine/base/git/ignore.h"
-#include "engine/base/test_folder.h"
 #include "engine/conversation/tool_context.h"
 #include "engine/tools/grep_scan.h"
 #include "engine/tools/line_search.h"

@@ -1,11 +1,11 @@
 #include "engine/tools/subagent_request.h"
 
-#include "engine/base/durable.h"
+#include "engine/base/files/durable.h"
 #include "engine/base/provider_ref.h"
-#include "engine/base/text.h"
-#include "engine/base/utf8.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 
-namespace tarv::agents {
+namespace tarv::tools {
 namespace {
 
 constexpr std::size_t maxTextBytes = 65'536, maxAgents = 256;
@@ -22,15 +22,15 @@ bool isText(std::string_view text) {
 }
 
 Result<> checkMessage(const SubagentRequest& request) {
-  if (!isAgentName(request.agent)) return fail(Error::InvalidAgent);
+  if (!conversation::isAgentName(request.agent)) return fail(Error::InvalidAgent);
   if (request.agent == parent &&
       (request.instructions || request.report || request.model || request.effort || request.profile))
     return fail(Error::InvalidParentMessage);
   if (request.instructions && !isText(*request.instructions)) return fail(Error::InvalidInstructions);
   if (!isText(request.message)) return fail(Error::InvalidMessage);
-  if (request.report && !parseReportCadence(*request.report)) return fail(Error::InvalidReport);
+  if (request.report && !conversation::parseReportCadence(*request.report)) return fail(Error::InvalidReport);
   if (request.model && !durable::validateField(*request.model)) return fail(Error::InvalidModel);
-  if (request.effort && !settings::parseAutoOrName(*request.effort)) return fail(Error::InvalidEffort);
+  if (request.effort && !base::parseAutoOrName(*request.effort)) return fail(Error::InvalidEffort);
   if (request.profile && !isName(*request.profile)) return fail(Error::InvalidProfile);
   return {};
 }
@@ -49,7 +49,7 @@ Result<std::vector<std::string>> distinctAgents(std::vector<std::string> agents)
 }  // namespace
 
 Result<> checkAgentName(std::string_view name) {
-  if (!isAgentName(name)) return fail(Error::InvalidAgent);
+  if (!conversation::isAgentName(name)) return fail(Error::InvalidAgent);
   if (name == parent) return fail(Error::InvalidParentTarget);
   return {};
 }
@@ -63,7 +63,8 @@ Result<SubagentRequest> buildRequest(SubagentRequest request) {
       TRY(checkMessage(request));
       return request;
     case SubagentAction::status:
-      if (!request.agent.empty() && !isAgentName(request.agent)) return fail(Error::InvalidAgent);
+      if (!request.agent.empty() && !conversation::isAgentName(request.agent))
+        return fail(Error::InvalidAgent);
       break;
     case SubagentAction::close:
       if (!request.agent.empty() && !request.agents.empty()) return fail(Error::InvalidAgent);
@@ -85,4 +86,4 @@ Result<SubagentRequest> buildRequest(SubagentRequest request) {
   return checked;
 }
 
-}  // namespace tarv::agents
+}  // namespace tarv::tools

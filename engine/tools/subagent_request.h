@@ -24,13 +24,13 @@ struct SubagentRequest {
   std::optional<std::string> instructions;
   std::optional<std::string> report;  // a word of parseReportCadence
   std::optional<std::string> model;
-  std::optional<std::string> effort;  // a text of settings::parseAutoOrName
+  std::optional<std::string> effort;  // a text of base::parseAutoOrName
   std::optional<std::string> profile;
 
   bool operator==(const SubagentRequest&) const = default;
 };
 
-namespace agents {
+namespace tools {
 
 // InvalidAgent for what is no agent's name, InvalidParentTarget for "parent".
 Result<> checkAgentName(std::string_view name);
@@ -40,5 +40,5 @@ Result<> checkAgentName(std::string_view name);
 // InvalidModel, InvalidEffort, InvalidProfile.
 Result<SubagentRequest> buildRequest(SubagentRequest request);
 
-}  // namespace agents
+}  // namespace tools
 }  // namespace tarv

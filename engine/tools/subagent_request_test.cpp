@@ -31,10 +31,10 @@ TEST(SubagentRequest, IsCheckedByItsAction) {
       {{.action = message, .agent = std::string(65, 'a'), .message = "x"}, Error::InvalidAgent},
   };
   for (const Case& c : cases) {
-    const auto result = agents::buildRequest(c.request);
+    const auto result = tools::buildRequest(c.request);
     EXPECT_EQ(result ? Error::None : result.error(), c.error) << static_cast<int>(c.request.action);
   }
-  EXPECT_EQ(agents::buildRequest({.action = close, .agents = {"a", "b", "a"}})->agents,
+  EXPECT_EQ(tools::buildRequest({.action = close, .agents = {"a", "b", "a"}})->agents,
             (std::vector<std::string>{"a", "b"}));
 }
 

@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/display_text.h"
+#include "engine/base/text/display_text.h"
 #include "engine/conversation/tool_arguments.h"
 
 namespace tarv::agentsTool {
@@ -83,7 +83,7 @@ std::string actionSummary(const Action& action, std::string_view target, const C
 std::optional<Summary> summarizeCall(const ToolCall& call, const CallOutcome& outcome,
                                      std::string_view target) {
   if (call.name != "subagent") return std::nullopt;
-  const auto arguments = tools::readArguments(call.arguments);
+  const auto arguments = conversation::readArguments(call.arguments);
   if (!arguments) return std::nullopt;
 
   const std::string_view name = textMember(*arguments, "action");

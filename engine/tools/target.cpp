@@ -1,6 +1,6 @@
-#include "engine/base/env.h"
-#include "engine/base/paths.h"
-#include "engine/base/text.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/system/env.h"
+#include "engine/base/text/text.h"
 #include "engine/tools/mutation.h"
 #include "engine/tools/mutation_steps.h"
 
@@ -12,9 +12,9 @@ constexpr std::size_t mostFolders = 255;
 Result<std::string> candidatePath(std::string_view workspace, std::string_view path, bool& confined) {
   path = text::trim(path);
   if (path.empty() || path.contains('\0')) return fail(Error::InvalidPath);
-  const paths::UserPath user = TRY(paths::classifyUserPath(path));
-  if (user.form == paths::PathForm::absolute) return paths::resolve({path});
-  if (user.form == paths::PathForm::homeRelative) {
+  const fs::UserPath user = TRY(fs::classifyUserPath(path));
+  if (user.form == fs::PathForm::absolute) return paths::resolve({path});
+  if (user.form == fs::PathForm::homeRelative) {
     const auto home = env::homeDir();
     if (!home) return fail(Error::HomeNotSet);
     return paths::resolve({paths::join({*home, user.rest})});
@@ -66,7 +66,7 @@ Result<ApprovedTarget> resolve(std::string_view workspace, std::string_view path
   if (!above || candidate == workspace) return fail(Error::IsDir);
 
   // Only the links to the file's folder are followed: the file itself is what the call names.
-  const std::string folder = TRY(mayBeMissing ? paths::resolveMissingTail(*above) : paths::realPath(*above));
+  const std::string folder = TRY(mayBeMissing ? fs::resolveMissingTail(*above) : fs::realPath(*above));
   const bool inside = !workspace.empty() && paths::containsPath(workspace, folder);
   if (confined && !inside) return fail(Error::PathOutsideWorkspace);
 

@@ -2,16 +2,16 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/env.h"
-#include "engine/base/paths.h"
-#include "engine/base/text.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/system/env.h"
+#include "engine/base/text/text.h"
 #include "engine/conversation/tool_error.h"
 
 namespace tarv::toolPaths {
 
 Result<std::string> resolveAnywhere(const ToolContext& context, std::string_view path) {
-  return paths::resolveToolPath(context.workspaceRoot, text::trim(path), env::homeDir(), false,
-                                paths::PathMode::open);
+  return fs::resolveToolPath(context.workspaceRoot, text::trim(path), env::homeDir(), false,
+                             fs::PathMode::open);
 }
 
 std::expected<std::string, ToolOutput> resolve(ToolContext& context, std::string_view tool,
@@ -19,7 +19,7 @@ std::expected<std::string, ToolOutput> resolve(ToolContext& context, std::string
   std::string_view trimmed = text::trim(path);
   if (trimmed.empty()) path = trimmed = ".";
   auto real =
-      paths::resolveToolPath(context.workspaceRoot, trimmed, std::nullopt, false, paths::PathMode::confined);
+      fs::resolveToolPath(context.workspaceRoot, trimmed, std::nullopt, false, fs::PathMode::confined);
   if (real) return std::move(*real);
 
   const Error error = real.error();
@@ -63,7 +63,7 @@ bool isAccessDenied(Error error) {
 }
 
 ToolOutput accessDenied(std::string_view tool, std::string_view path, Error error) {
-  return ToolOutput::failure(tools::formatToolError({
+  return ToolOutput::failure(conversation::formatToolError({
       .toolName = std::string(tool),
       .message = "Operating system denied filesystem access",
       .details = {{.key = "path", .value = path}, {.key = "error", .value = errorName(error)}},

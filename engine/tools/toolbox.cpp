@@ -1,8 +1,8 @@
 #include "engine/tools/toolbox.h"
 
-#include "engine/base/display_text.h"
-#include "engine/base/text.h"
-#include "engine/base/utf8.h"
+#include "engine/base/text/display_text.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 #include "engine/conversation/tool_arguments.h"
 
 namespace tarv {
@@ -61,7 +61,7 @@ TwoFormText toolbox::notFoundMessage(std::string_view name) {
       TwoFormText::naming("No tool named {} is in the toolbox. Use toolbox search to find it.", name);
   const auto title = mcpTitles::titleFromToolName(name);
   message.displayText =
-      title ? "tarv can't find " + *title + "." : "tarv has no tool named " + terminal::sanitized(name) + ".";
+      title ? "tarv can't find " + *title + "." : "tarv has no tool named " + text::sanitized(name) + ".";
   return message;
 }
 

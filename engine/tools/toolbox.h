@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "engine/base/json.h"
+#include "engine/base/json/json.h"
 #include "engine/conversation/tool.h"
 #include "engine/conversation/two_form_text.h"
 

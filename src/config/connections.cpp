@@ -2,9 +2,9 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/env.h"
-#include "engine/config/provider_errors.h"
-#include "engine/config/settings_check.h"
+#include "engine/base/system/env.h"
+#include "engine/config/connections/provider_errors.h"
+#include "engine/config/settings/settings_check.h"
 
 namespace tarv::config {
 
@@ -27,7 +27,7 @@ Outcome<> store_connection(std::string_view name, json::Value definition) {
   ConnectionPatch patch{.name = std::string(name), .definition = std::move(definition)};
   if (const auto checked = settings::checkPatch(patch); !checked) {
     const json::Value alone = json::Object{{"providers", json::Object{{patch.name, *patch.definition}}}};
-    return told(providers::describeRefusal(alone, checked.error()).value_or(errorMessage(checked.error())));
+    return told(connections::describeRefusal(alone, checked.error()).value_or(errorMessage(checked.error())));
   }
   return change_settings(patch);
 }

@@ -2,7 +2,7 @@
 // of what stood there before.
 #pragma once
 
-#include "engine/config/settings_update.h"
+#include "engine/config/settings/settings_update.h"
 #include "src/text/outcome.h"
 
 namespace tarv::config {

@@ -1,6 +1,6 @@
 #include "src/config/contacts.h"
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 #include "src/store/db.h"
 #include "src/ui/unicode.h"
 

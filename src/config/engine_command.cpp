@@ -1,6 +1,6 @@
 #include "src/config/engine_command.h"
 
-#include "engine/base/utf8.h"
+#include "engine/base/text/utf8.h"
 #include "native/folders.h"
 #include "src/config/keys.h"
 #include "src/store/db.h"

@@ -2,7 +2,7 @@
 // environment.
 #pragma once
 
-#include "engine/base/process.h"
+#include "engine/base/system/process.h"
 #include "src/text/outcome.h"
 
 namespace tarv::config {

@@ -2,10 +2,10 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/durable.h"
-#include "engine/base/env.h"
-#include "engine/base/home.h"
-#include "engine/base/lock_file.h"
+#include "engine/base/files/durable.h"
+#include "engine/base/files/home.h"
+#include "engine/base/files/lock_file.h"
+#include "engine/base/system/env.h"
 
 namespace tarv::config {
 namespace {

@@ -1,7 +1,7 @@
 // The JSON files of the home folder that are the desktop's own, and a look at the engine's settings.
 #pragma once
 
-#include "engine/base/json.h"
+#include "engine/base/json/json.h"
 #include "src/text/outcome.h"
 
 namespace tarv::config {

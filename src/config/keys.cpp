@@ -2,10 +2,10 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/env.h"
-#include "engine/base/files.h"
-#include "engine/base/output.h"
-#include "engine/base/text.h"
+#include "engine/base/files/files.h"
+#include "engine/base/system/env.h"
+#include "engine/base/system/output.h"
+#include "engine/base/text/text.h"
 #include "native/folders.h"
 #include "src/config/connections.h"
 #include "src/config/providers.h"

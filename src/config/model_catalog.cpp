@@ -1,5 +1,5 @@
 // What is known about models before their provider is asked.
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 #include "src/config/providers.h"
 
 namespace tarv::config {

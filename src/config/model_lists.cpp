@@ -1,7 +1,7 @@
 #include "src/config/model_lists.h"
 
 #include "engine/auth/command_auth.h"
-#include "engine/config/provider_errors.h"
+#include "engine/config/connections/provider_errors.h"
 #include "engine/providers/model_list.h"
 #include "src/config/providers.h"
 
@@ -9,11 +9,11 @@ namespace tarv::config {
 
 std::vector<ProviderModels> fetch_model_lists(const CancelToken& cancel) {
   constexpr std::chrono::seconds longest(6);
-  const auto connections = providers::loadConfigured();
+  const auto connections = connections::loadConfigured();
   if (!connections) return {};
   std::vector<ProviderModels> lists;
   for (const ProviderEntry& entry : load_providers().entries) {
-    if (entry.ready && providers::findConfiguredProvider(connections->providers, entry.name))
+    if (entry.ready && connections::findConfiguredProvider(connections->providers, entry.name))
       lists.push_back({entry.name, {}});
   }
   CommandAuth tokens;
@@ -21,7 +21,7 @@ std::vector<ProviderModels> fetch_model_lists(const CancelToken& cancel) {
   std::vector<std::jthread> requests;
   for (ProviderModels& list : lists) {
     const ConfiguredProvider* connection =
-        providers::findConfiguredProvider(connections->providers, list.provider);
+        connections::findConfiguredProvider(connections->providers, list.provider);
     requests.emplace_back([&list, &tokens, &control, connection] {
       if (auto models = providers::listConfiguredModels(*connection, &tokens, control))
         list.models = std::move(*models);

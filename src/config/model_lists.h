@@ -2,7 +2,7 @@
 #pragma once
 
 #include "engine/base/cancel.h"
-#include "engine/config/model_entry.h"
+#include "engine/config/connections/model_entry.h"
 
 namespace tarv::config {
 

@@ -1,6 +1,6 @@
-#include "engine/base/env.h"
-#include "engine/base/files.h"
-#include "engine/base/text.h"
+#include "engine/base/files/files.h"
+#include "engine/base/system/env.h"
+#include "engine/base/text/text.h"
 #include "src/config/connections.h"
 #include "src/config/providers.h"
 

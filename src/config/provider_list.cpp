@@ -1,7 +1,7 @@
-#include "engine/base/env.h"
-#include "engine/base/files.h"
-#include "engine/base/text.h"
-#include "engine/base/utf8.h"
+#include "engine/base/files/files.h"
+#include "engine/base/system/env.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 #include "src/config/providers.h"
 
 namespace tarv::config {

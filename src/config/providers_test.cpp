@@ -5,8 +5,8 @@
 
 #include <cstdlib>
 
-#include "engine/base/home.h"
-#include "engine/base/test_folder.h"
+#include "engine/base/files/home.h"
+#include "engine/base/files/test_folder.h"
 #include "src/config/engine_command.h"
 #include "src/store/db.h"
 

@@ -1,7 +1,7 @@
 // One finished turn of a teammate in a relay.
 #pragma once
 
-#include "engine/base/json.h"
+#include "engine/base/json/json.h"
 #include "native/std.h"
 
 namespace tarv::crew {

@@ -1,8 +1,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "engine/base/home.h"
-#include "engine/base/test_folder.h"
+#include "engine/base/files/home.h"
+#include "engine/base/files/test_folder.h"
 #include "src/memory/search.h"
 #include "src/store/db.h"
 

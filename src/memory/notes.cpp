@@ -2,12 +2,12 @@
 
 #include <set>
 
-#include "engine/base/clock.h"
-#include "engine/base/env.h"
-#include "engine/base/files.h"
-#include "engine/base/home.h"
-#include "engine/base/text.h"
-#include "engine/base/utf8.h"
+#include "engine/base/files/files.h"
+#include "engine/base/files/home.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/system/env.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 #include "src/project/folders.h"
 #include "src/store/db.h"
 #include "src/text/secrets.h"
@@ -16,7 +16,7 @@
 namespace tarv {
 
 bool MemoryNote::matches_project(std::string_view key) const {
-  return scope == "project" && !key.empty() && threads::normalize_path(project_path) == key;
+  return scope == "project" && !key.empty() && project::normalize_path(project_path) == key;
 }
 
 namespace memory {
@@ -26,7 +26,7 @@ using ui::trim_white_space;
 
 Outcome<> check_content(std::string_view content) {
   if (content.empty()) return told("Memory content cannot be empty.");
-  if (looks_like_secret(content))
+  if (words::looks_like_secret(content))
     return told("Refused to store sensitive secret, API key, or token in memory.");
   return {};
 }
@@ -84,7 +84,8 @@ void take_over_notes_file() {
     std::string_view line = trim_white_space(text::next(rest, '\n'));
     line = line.substr(std::min(line.find_first_not_of('-'), line.size()));
     line = trim_white_space(line.substr(std::min(line.find_first_not_of('*'), line.size())));
-    if (line.size() < 3 || line[0] == '#' || looks_like_secret(line) || known.contains(std::string(line)))
+    if (line.size() < 3 || line[0] == '#' || words::looks_like_secret(line) ||
+        known.contains(std::string(line)))
       continue;
     const bool profile = text::startsWithIgnoreCase(line, "role:");
     (void)insert({.scope = "global", .category = profile ? "profile" : "note", .content = std::string(line)});
@@ -97,7 +98,7 @@ void take_over_notes_file() {
 std::string project_key(std::string_view folder) {
   folder = trim_white_space(folder);
   return folder.empty() ? std::string()
-                        : threads::normalize_path(worktrees::Registry::load().project_root_for(folder));
+                        : project::normalize_path(worktrees::Registry::load().project_root_for(folder));
 }
 
 std::vector<MemoryNote> list_memories() {

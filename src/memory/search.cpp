@@ -2,8 +2,8 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/text.h"
-#include "engine/base/utf8.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 #include "src/store/db.h"
 #include "src/text/words.h"
 #include "src/ui/unicode.h"
@@ -29,7 +29,7 @@ bool is_word_character(char32_t point) {
   const bool sign = point < 0xc0 || point == 0xd7 || point == 0xf7 || (point >= 0x2000 && point <= 0x2bff) ||
                     (point >= 0x3000 && point <= 0x303f) || (point >= 0xfe00 && point <= 0xff0f) ||
                     point == 0xfffd;
-  return !sign && !text::is_white_space(point);
+  return !sign && !words::is_white_space(point);
 }
 
 struct Candidate {
@@ -63,7 +63,7 @@ MemoryNote fitted(const MemoryNote& note) {
 std::set<std::string> query_terms(std::string_view text) {
   constexpr std::size_t shortest = 3;
   std::set<std::string> terms;
-  const std::string lower = text::folded(text);
+  const std::string lower = words::folded(text);
   std::string word, previous;  // `previous`: a character of a script without blanks
   const auto finish = [&] {
     if (word.size() >= shortest && !text::holdsWord(stop_words, word)) terms.insert(word);
@@ -110,7 +110,7 @@ std::vector<MemoryNote> search_memories(const std::vector<MemoryNote>& notes, st
     if (chosen.size() == limit) break;
     MemoryNote note = fitted(*candidate.note);
     const std::size_t cost = note.content.size() + cost_of_note;
-    if (used + cost > budget || !taken.insert(text::folded(ui::trim_white_space(note.content))).second)
+    if (used + cost > budget || !taken.insert(words::folded(ui::trim_white_space(note.content))).second)
       continue;
     used += cost;
     chosen.push_back(std::move(note));

@@ -1,12 +1,12 @@
 #include "src/project/folders.h"
 
-#include "engine/base/files.h"
-#include "engine/base/text.h"
+#include "engine/base/files/files.h"
+#include "engine/base/text/text.h"
 #include "native/paths.h"
 #include "src/store/db.h"
 #include "src/ui/unicode.h"
 
-namespace tarv::threads {
+namespace tarv::project {
 namespace {
 
 std::string given_name(std::string_view path) {
@@ -87,7 +87,7 @@ bool is_project_hidden(std::string_view path) {
   return !key.empty() && std::ranges::count(hidden_projects(), key) > 0;
 }
 
-}  // namespace tarv::threads
+}  // namespace tarv::project
 
 namespace tarv::worktrees {
 
@@ -119,9 +119,9 @@ Registry Registry::load() {
 
 const Worktree* Registry::lookup(std::string_view path) const {
   if (worktrees_.empty()) return nullptr;
-  const std::string key = threads::normalize_path(path);
+  const std::string key = project::normalize_path(path);
   const auto found = std::ranges::find_if(worktrees_, [&](const Worktree& worktree) {
-    return paths::containsPath(threads::normalize_path(worktree.root), key);
+    return paths::containsPath(project::normalize_path(worktree.root), key);
   });
   return found == worktrees_.end() ? nullptr : &*found;
 }

@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-namespace tarv::threads {
+namespace tarv::project {
 
 // The one spelling in which folders are compared; empty for none.
 std::string normalize_path(std::string_view path);
@@ -21,7 +21,7 @@ void set_project_hidden(std::string_view path, bool hidden);
 std::vector<std::string> hidden_projects();  // as normalize_path gives them
 bool is_project_hidden(std::string_view path);
 
-}  // namespace tarv::threads
+}  // namespace tarv::project
 
 namespace tarv::worktrees {
 

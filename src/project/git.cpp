@@ -1,8 +1,8 @@
 #include "src/project/git.h"
 
+#include "engine/base/files/paths.h"
 #include "engine/base/git/git_config.h"
-#include "engine/base/paths.h"
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 
 namespace tarv::project {
 namespace {
@@ -35,7 +35,7 @@ process::RunOptions command(const std::string& folder) {
 }  // namespace
 
 std::optional<Git> Git::open(std::string_view folder) {
-  const auto real = paths::realPathOfFolder(folder);
+  const auto real = fs::realPathOfFolder(folder);
   if (!real) return {};
   const auto repository = git::discoverRepository(*real);
   if (!repository || !*repository) return {};

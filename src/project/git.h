@@ -1,7 +1,7 @@
 // Runs git in a folder. What only looks never starts a program that the repository's own configuration names.
 #pragma once
 
-#include "engine/base/process.h"
+#include "engine/base/system/process.h"
 
 namespace tarv::project {
 

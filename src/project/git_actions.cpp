@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 #include "src/project/git.h"
 #include "src/ui/unicode.h"
 

@@ -1,8 +1,8 @@
 #include "src/project/git_state.h"
 
-#include "engine/base/files.h"
-#include "engine/base/text.h"
-#include "engine/base/utf8.h"
+#include "engine/base/files/files.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 #include "native/paths.h"
 #include "src/project/git.h"
 

@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "engine/base/test_folder.h"
+#include "engine/base/files/test_folder.h"
 #include "src/project/git.h"
 #include "src/project/git_actions.h"
 #include "src/project/git_state.h"

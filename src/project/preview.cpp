@@ -1,8 +1,8 @@
 #include "src/project/preview.h"
 
-#include "engine/base/files.h"
-#include "engine/base/text.h"
-#include "engine/base/url.h"
+#include "engine/base/files/files.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/url.h"
 #include "native/paths.h"
 #include "src/text/display.h"
 #include "src/ui/unicode.h"
@@ -49,7 +49,7 @@ std::string normalize_address(std::string_view text) {
   const std::string t(ui::trim_white_space(text));
   const auto starts = [&](std::string_view what) { return t.starts_with(what); };
   if (t.empty() || starts("http://") || starts("https://") || starts("file://")) return t;
-  if (starts("/")) return text::file_url(t);
+  if (starts("/")) return words::file_url(t);
   const std::string_view port = std::string_view(t).substr(1);
   if (t[0] == ':' && !port.empty() && std::ranges::all_of(port, text::isDigit)) return "http://localhost" + t;
   if (starts("localhost") || starts("127.0.0.1") || starts("[::1]")) return "http://" + t;
@@ -60,7 +60,7 @@ std::string normalize_address(std::string_view text) {
 std::string find_index_html(const std::string& folder) {
   for (const char* page : {"index.html", "dist/index.html", "public/index.html", "out/index.html"}) {
     const std::string path = paths::join({folder, page});
-    if (!folder.empty() && is_file(path)) return text::file_url(path);
+    if (!folder.empty() && is_file(path)) return words::file_url(path);
   }
   return {};
 }
@@ -79,7 +79,7 @@ LinkTarget resolve_link(std::string_view link, const std::string& folder) {
   const bool web = link.starts_with("http://") || link.starts_with("https://");
   if (!web && !link.starts_with("file://")) {
     for (const std::string& named :
-         {std::string(link), without_line(link), without_line(net::percentDecode(link))}) {
+         {std::string(link), without_line(link), without_line(url::percentDecode(link))}) {
       const std::string path = paths::resolve({folder, named});
       if (!folder.empty() && is_file(path)) return {Kind::file, path};
     }
@@ -88,7 +88,7 @@ LinkTarget resolve_link(std::string_view link, const std::string& folder) {
     if (mail) return {Kind::address, std::string(link)};
   }
   const std::string address = normalize_address(link);
-  const std::string path = text::file_url_to_path(address);
+  const std::string path = words::file_url_to_path(address);
   if (!path.empty() && starts_program(path)) return {Kind::reveal, path};
   return {Kind::address, address};
 }

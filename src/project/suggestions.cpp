@@ -2,8 +2,8 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/files.h"
-#include "engine/base/text.h"
+#include "engine/base/files/files.h"
+#include "engine/base/text/text.h"
 #include "native/paths.h"
 #include "src/project/git.h"
 #include "src/text/secrets.h"
@@ -64,7 +64,7 @@ std::string latest_subject(const Git& git) {
   std::string_view rest = log ? std::string_view(*log) : std::string_view();
   while (!rest.empty()) {
     const std::string_view line = ui::trim_white_space(text::next(rest, '\n'));
-    if (!line.empty() && !line.starts_with("Merge ") && !memory::looks_like_secret(line))
+    if (!line.empty() && !line.starts_with("Merge ") && !words::looks_like_secret(line))
       return std::string(line);
   }
   return {};
@@ -74,9 +74,9 @@ void suggest_commit(Suggestions& list, const Git& git) {
   constexpr std::size_t most = 42;
   const std::string subject = latest_subject(git);
   if (subject.empty()) return;
-  const bool fits = text::count_chars(subject) <= most;
+  const bool fits = words::count_chars(subject) <= most;
   const std::string shown =
-      fits ? subject : std::string(ui::trim_white_space(text::first_chars(subject, most - 3))) + "...";
+      fits ? subject : std::string(ui::trim_white_space(words::first_chars(subject, most - 3))) + "...";
   list.add("Review recent commit: " + shown,
            fmt::format("Inspect the latest commit (`{}`) and check for regressions, missing edge cases, or "
                        "follow-up cleanup.",

@@ -2,7 +2,7 @@
 // another kind stays empty.
 #pragma once
 
-#include "engine/base/json.h"
+#include "engine/base/json/json.h"
 #include "native/std.h"
 
 namespace tarv::app {

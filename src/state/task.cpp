@@ -1,6 +1,6 @@
 #include "src/state/task.h"
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 
 namespace tarv::app {
 

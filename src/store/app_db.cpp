@@ -2,10 +2,10 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/clock.h"
-#include "engine/base/env.h"
-#include "engine/base/home.h"
-#include "engine/base/lock_file.h"
+#include "engine/base/files/home.h"
+#include "engine/base/files/lock_file.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/system/env.h"
 #include "src/store/schema.h"
 
 namespace tarv::db {

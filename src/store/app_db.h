@@ -8,7 +8,7 @@
 #include <mutex>
 #include <shared_mutex>
 
-#include "engine/base/json.h"
+#include "engine/base/json/json.h"
 #include "src/store/sqlite.h"
 #include "src/text/outcome.h"
 

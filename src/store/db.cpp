@@ -1,6 +1,6 @@
 #include "src/store/db.h"
 
-#include "engine/base/clock.h"
+#include "engine/base/system/clock.h"
 
 namespace tarv::db {
 namespace {

@@ -3,9 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "engine/base/home.h"
-#include "engine/base/io.h"
-#include "engine/base/test_folder.h"
+#include "engine/base/files/home.h"
+#include "engine/base/files/io.h"
+#include "engine/base/files/test_folder.h"
 
 namespace tarv::db {
 namespace {

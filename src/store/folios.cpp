@@ -1,12 +1,12 @@
 #include "src/store/folios.h"
 
-#include "engine/base/clock.h"
-#include "engine/base/digest.h"
-#include "engine/base/durable.h"
-#include "engine/base/env.h"
-#include "engine/base/home.h"
-#include "engine/base/json.h"
-#include "engine/base/text.h"
+#include "engine/base/digest/digest.h"
+#include "engine/base/files/durable.h"
+#include "engine/base/files/home.h"
+#include "engine/base/json/json.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/system/env.h"
+#include "engine/base/text/text.h"
 #include "src/ui/unicode.h"
 
 namespace tarv::folios {

@@ -3,8 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "engine/base/home.h"
-#include "engine/base/test_folder.h"
+#include "engine/base/files/home.h"
+#include "engine/base/files/test_folder.h"
 
 namespace tarv::folios {
 namespace {

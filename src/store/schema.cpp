@@ -1,6 +1,6 @@
 #include "src/store/schema.h"
 
-#include "engine/base/json.h"
+#include "engine/base/json/json.h"
 
 namespace tarv::db {
 namespace {

@@ -2,9 +2,9 @@
 
 #include <charconv>
 
-#include "engine/base/env.h"
-#include "engine/base/files.h"
-#include "engine/base/home.h"
+#include "engine/base/files/files.h"
+#include "engine/base/files/home.h"
+#include "engine/base/system/env.h"
 
 namespace tarv::system {
 

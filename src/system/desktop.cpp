@@ -3,9 +3,9 @@
 #include <cmath>
 #include <numbers>
 
-#include "engine/base/files.h"
-#include "engine/base/home.h"
-#include "engine/base/utf8.h"
+#include "engine/base/files/files.h"
+#include "engine/base/files/home.h"
+#include "engine/base/text/utf8.h"
 #include "src/text/display.h"
 #include "src/text/words.h"
 
@@ -38,7 +38,7 @@ std::string notification_text(std::string_view text) {
     if (point < 0x20 || (point >= 0x7f && point <= 0x9f) || point == '<' || point == '>') continue;
     point == '&' ? void(clean += "and") : utf8::append(clean, point);
   }
-  return std::string(text::first_chars(clean, most));
+  return std::string(words::first_chars(clean, most));
 }
 
 std::string home_file(std::string_view name) {
@@ -60,7 +60,7 @@ bool reveal_file(std::string_view path) {
        "dbus-send --session --print-reply --dest=org.freedesktop.FileManager1 "
        "/org/freedesktop/FileManager1 org.freedesktop.FileManager1.ShowItems \"array:string:$1\" "
        "string: || xdg-open \"$2\"",
-       "sh", text::file_url(path), folder});
+       "sh", words::file_url(path), folder});
 }
 
 void show_notification(std::string_view title, std::string_view body) {

@@ -1,7 +1,7 @@
 // What the user's desktop does for us. Nothing here waits for the programs that it starts.
 #pragma once
 
-#include "engine/base/process.h"
+#include "engine/base/system/process.h"
 #include "src/text/outcome.h"
 
 namespace tarv::system {

@@ -2,11 +2,11 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/clock.h"
-#include "engine/base/env.h"
-#include "engine/base/files.h"
-#include "engine/base/home.h"
-#include "engine/base/text.h"
+#include "engine/base/files/files.h"
+#include "engine/base/files/home.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/system/env.h"
+#include "engine/base/text/text.h"
 #include "src/ui/unicode.h"
 
 namespace tarv {

@@ -3,10 +3,10 @@
 
 #include <cstdlib>
 
-#include "engine/base/clock.h"
-#include "engine/base/digest.h"
-#include "engine/base/home.h"
-#include "engine/base/test_folder.h"
+#include "engine/base/digest/digest.h"
+#include "engine/base/files/home.h"
+#include "engine/base/files/test_folder.h"
+#include "engine/base/system/clock.h"
 #include "src/system/desktop.h"
 #include "src/system/skills.h"
 #include "src/system/updates.h"

@@ -4,14 +4,14 @@
 
 #include <charconv>
 
-#include "engine/base/clock.h"
-#include "engine/base/digest.h"
-#include "engine/base/env.h"
-#include "engine/base/files.h"
-#include "engine/base/home.h"
-#include "engine/base/json.h"
-#include "engine/base/process.h"
-#include "engine/base/text.h"
+#include "engine/base/digest/digest.h"
+#include "engine/base/files/files.h"
+#include "engine/base/files/home.h"
+#include "engine/base/json/json.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/system/env.h"
+#include "engine/base/system/process.h"
+#include "engine/base/text/text.h"
 #include "engine/base/version.h"
 #include "engine/net/http.h"
 #include "native/folders.h"
@@ -59,7 +59,8 @@ Outcome<> download(const UpdateInfo& info, const std::string& path, const Cancel
   request.deadline = std::chrono::steady_clock::now() + std::chrono::minutes(15);
   net::Exchange exchange;
   if (!exchange.send(request) || exchange.head().status != 200) return told(std::string(failed));
-  const auto file = fs::open(fs::here, path, {.access = native::Access::write, .create = native::Create::ifMissing, .mode = 0700});
+  const auto file = fs::open(
+      fs::here, path, {.access = native::Access::write, .create = native::Create::ifMissing, .mode = 0700});
   if (!file) return told(file.error());
   digest::Sha256 digest;
   while (true) {

@@ -1,6 +1,6 @@
 #include "src/tasks/greet.h"
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 #include "src/tasks/title_words.h"
 #include "src/tasks/titles.h"
 #include "src/text/i18n.h"
@@ -63,7 +63,7 @@ bool is_greeting(std::string_view line) {
 
 // "www.example.org" of the first word that looks like an address.
 std::string find_domain(std::string_view line) {
-  for (std::string_view word : text::split_words(line)) {
+  for (std::string_view word : words::split_words(line)) {
     word = strip(word, "\"'(),.<>[]");
     for (const std::string_view scheme : {"https://", "http://"}) {
       if (word.starts_with(scheme)) word.remove_prefix(scheme.size());
@@ -76,7 +76,7 @@ std::string find_domain(std::string_view line) {
 }
 
 std::string find_file(std::string_view line) {
-  for (std::string_view word : text::split_words(line)) {
+  for (std::string_view word : words::split_words(line)) {
     if (word.starts_with("@")) word.remove_prefix(1);
     if (is_path_word(word) && !path_file_name(word).empty()) return std::string(path_file_name(word));
   }
@@ -84,7 +84,7 @@ std::string find_file(std::string_view line) {
 }
 
 std::string find_skill(std::string_view line) {
-  for (const std::string_view word : text::split_words(line)) {
+  for (const std::string_view word : words::split_words(line)) {
     if (word.size() > 1 && word[0] == '$') return std::string(word);
   }
   return {};
@@ -103,7 +103,7 @@ std::string command_title(std::string_view command) {
          : command == "plan"                     ? "Project plan"
          : command == "goal"                     ? "New goal"
          : command == "forge"                    ? "Forge build"
-                                                 : text::capitalized(command);
+                                                 : words::capitalized(command);
 }
 
 std::string title_of(std::string_view text, std::string_view label = {}) {
@@ -113,7 +113,7 @@ std::string title_of(std::string_view text, std::string_view label = {}) {
 // Empty when the line is no "/command".
 std::string title_of_command(std::string_view line) {
   if (!line.starts_with("/")) return {};
-  const std::string_view word = text::split_words(line)[0];
+  const std::string_view word = words::split_words(line)[0];
   const std::string command = text::lowered(word.substr(1));
   if (command.empty() || !std::ranges::all_of(command, text::isNameChar)) return {};
   const std::string_view rest = trim_white_space(line.substr(word.size()));
@@ -173,7 +173,7 @@ std::string task_title(std::string_view first_message, std::optional<std::string
       sentence = trim_white_space(sentence.substr(lead_in->size()));
     }
     const std::string found = compose_title(title_words(sentence));
-    if (!is_generic_title(found) && text::count_chars(found) >= shortest) return found;
+    if (!is_generic_title(found) && words::count_chars(found) >= shortest) return found;
   }
   return title;
 }

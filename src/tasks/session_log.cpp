@@ -1,10 +1,10 @@
 #include "src/tasks/session_log.h"
 
-#include "engine/base/env.h"
-#include "engine/base/files.h"
-#include "engine/base/home.h"
-#include "engine/base/json.h"
-#include "engine/base/text.h"
+#include "engine/base/files/files.h"
+#include "engine/base/files/home.h"
+#include "engine/base/json/json.h"
+#include "engine/base/system/env.h"
+#include "engine/base/text/text.h"
 #include "engine/sessions/index.h"
 #include "src/tasks/titles.h"
 #include "src/text/words.h"
@@ -80,7 +80,7 @@ std::set<std::string> search_session_logs(std::string_view query, const CancelTo
   constexpr std::size_t step = 1 << 20;
   // As it stands inside a JSON string.
   std::string wanted;
-  json::writeEscapedContent(wanted, text::folded(query));
+  json::writeEscapedContent(wanted, words::folded(query));
   std::set<std::string> found;
   const auto folder = fs::openDir(fs::here, store_path());
   const auto entries = folder ? fs::list(*folder) : fail(folder.error());
@@ -96,7 +96,7 @@ std::set<std::string> search_session_logs(std::string_view query, const CancelTo
       std::string_view rest = text;
       for (std::size_t end; (end = rest.find('\n')) != rest.npos; rest.remove_prefix(end + 1)) {
         const std::string_view line = rest.substr(0, end);
-        if (holds_message(line) && text::folded(line).find(wanted) != line.npos) found.insert(entry.name);
+        if (holds_message(line) && words::folded(line).find(wanted) != line.npos) found.insert(entry.name);
       }
       text.erase(0, text.size() - rest.size());
     }

@@ -2,8 +2,8 @@
 
 #include <set>
 
-#include "engine/base/env.h"
-#include "engine/base/home.h"
+#include "engine/base/files/home.h"
+#include "engine/base/system/env.h"
 #include "engine/sessions/list.h"
 #include "src/store/db.h"
 #include "src/tasks/titles.h"
@@ -98,15 +98,15 @@ std::vector<ProjectGroup> build_project_groups(std::vector<ThreadEntry> entries)
   sort_latest_first(roots);
 
   const auto registry = worktrees::Registry::load();
-  const auto hidden = hidden_projects();
+  const auto hidden = project::hidden_projects();
   std::vector<ProjectGroup> groups;
   std::unordered_map<std::string, std::size_t> positions;  // by folder key
   // The first task of a project is its latest: its folder's spelling is the one that shows.
   const auto group_of = [&](const std::string& folder) -> ProjectGroup* {
-    const std::string key = normalize_path(folder);
+    const std::string key = project::normalize_path(folder);
     if (std::ranges::count(hidden, key) > 0) return nullptr;
     const auto [found, is_new] = positions.emplace(key, groups.size());
-    if (is_new) groups.push_back({.path = folder, .name = project_display_name(folder)});
+    if (is_new) groups.push_back({.path = folder, .name = project::project_display_name(folder)});
     return &groups[found->second];
   };
   for (ThreadEntry& root : roots) {
@@ -114,7 +114,7 @@ std::vector<ProjectGroup> build_project_groups(std::vector<ThreadEntry> entries)
       group->threads.push_back(std::move(root));
   }
   for (const std::string& folder : db::pref_list("known_projects")) {
-    if (!normalize_path(folder).empty() && is_folder(folder)) group_of(folder);
+    if (!project::normalize_path(folder).empty() && is_folder(folder)) group_of(folder);
   }
 
   // Pinned ones first, then by their latest task.

@@ -3,9 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "engine/base/clock.h"
-#include "engine/base/home.h"
-#include "engine/base/test_folder.h"
+#include "engine/base/files/home.h"
+#include "engine/base/files/test_folder.h"
+#include "engine/base/system/clock.h"
 #include "src/store/db.h"
 #include "src/tasks/session_log.h"
 #include "src/tasks/titles.h"
@@ -58,11 +58,11 @@ ThreadEntry entry(std::string id, std::string folder, std::uint64_t updated,
 TEST_F(Threads, GroupsByProject) {
   const std::uint64_t t = 1'700'000'000;
   ASSERT_TRUE(fs::makeDir(folder_.folder(), "empty"));
-  remember_project(folder_.path("empty"));
-  remember_project("/gone");
+  project::remember_project(folder_.path("empty"));
+  project::remember_project("/gone");
   db::set_project_pinned("/b", true).value();
   ASSERT_TRUE(db::set_pref("worktrees", json::parse(R"([{"project":"/a","root":"/trees/1"}])").value()));
-  set_project_hidden("/hidden/", true);
+  project::set_project_hidden("/hidden/", true);
   const auto groups = build_project_groups(
       {entry("old", "/a", t), entry("sub", "/a", t, "new"), entry("new", "/a//", (t + 5) * 1000),
        entry("tree", "/trees/1/x", t + 9), entry("lost", "/a", t, "nobody"), entry("pinned", "/b", t - 9),

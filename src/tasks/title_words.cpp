@@ -1,6 +1,6 @@
 #include "src/tasks/title_words.h"
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 #include "src/text/words.h"
 #include "src/ui/unicode.h"
 
@@ -207,7 +207,7 @@ std::string_view strip_lead_in(std::string_view text) {
 
 std::vector<std::string> title_words(std::string_view text) {
   const std::string unlinked = unlink(text);
-  const auto pieces = text::split_words(unlinked);
+  const auto pieces = words::split_words(unlinked);
   const bool has_plain_words = std::ranges::any_of(
       pieces, [](std::string_view word) { return !word.starts_with("$") && !is_url_word(word); });
   std::vector<std::string> words;
@@ -222,11 +222,11 @@ std::string compose_title(std::vector<std::string> words, std::string_view label
   constexpr std::size_t most = 48;
   std::vector<std::string> kept;
   if (!label.empty()) kept.emplace_back(label);
-  std::size_t count = text::count_chars(label);
+  std::size_t count = words::count_chars(label);
   for (std::string& word : words) {
-    const std::size_t length = text::count_chars(word);
+    const std::size_t length = words::count_chars(word);
     if (kept.empty() && length > most) {
-      kept.emplace_back(text::first_chars(word, most));
+      kept.emplace_back(words::first_chars(word, most));
       break;
     }
     const std::size_t with_word = count + length + !kept.empty();
@@ -249,7 +249,7 @@ std::string compose_title(std::vector<std::string> words, std::string_view label
     if (title.ends_with(dash)) title.resize(title.size() - dash.size());
     more = title.size() != before;
   }
-  return text::capitalized(trim_white_space(title));
+  return words::capitalized(trim_white_space(title));
 }
 
 }  // namespace tarv::greet

@@ -1,7 +1,7 @@
 #include "src/tasks/titles.h"
 
-#include "engine/base/clock.h"
-#include "engine/base/text.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/text/text.h"
 #include "src/tasks/greet.h"
 #include "src/tasks/session_log.h"
 #include "src/text/i18n.h"
@@ -36,7 +36,7 @@ std::string title_from_log(const std::string& id) {
   std::string quick;
   for (const std::string& text : first_user_texts(id)) {
     const std::string_view wish = strip_injected_blocks(text);
-    if (wish.empty() || wish[0] == '<' || memory::looks_like_secret(wish)) continue;
+    if (wish.empty() || wish[0] == '<' || words::looks_like_secret(wish)) continue;
     std::string title = greet::title_from_message(wish);
     if (is_placeholder_title(title) || title == tr("New task")) continue;
     if (title != tr("Quick chat")) return title;

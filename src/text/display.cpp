@@ -2,10 +2,10 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/paths.h"
-#include "engine/base/text.h"
-#include "engine/base/url.h"
-#include "engine/base/utf8.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/url.h"
+#include "engine/base/text/utf8.h"
 #include "src/text/words.h"
 
 namespace tarv {
@@ -17,11 +17,11 @@ std::string spell_word(std::string_view word) {
   static constexpr std::pair<std::string_view, std::string_view> fixed[] = {
       {"ai", "AI"}, {"gpt", "GPT"}, {"glm", "GLM"}, {"openai", "OpenAI"}, {"deepseek", "DeepSeek"},
       {"r1", "r1"}, {"v3", "v3"},   {"o3", "o3"},   {"o4", "o4"}};
-  const std::string lower = text::folded(word);
+  const std::string lower = words::folded(word);
   for (const auto& [raw, shown] : fixed) {
     if (raw == lower) return std::string(shown);
   }
-  return text::capitalized(lower);
+  return words::capitalized(lower);
 }
 
 }  // namespace
@@ -44,7 +44,7 @@ std::string display_name(std::string_view identifier) {
 
 }  // namespace brand
 
-namespace text {
+namespace words {
 
 std::string format_cost(double dollars) {
   if (dollars <= 0.000001) return "$0";
@@ -62,9 +62,9 @@ std::string format_count(std::uint64_t number) {
 std::string file_url(std::string_view path) {
   std::string url = "file://";
   const std::string whole =
-      paths::isAbsolute(path) ? std::string(path) : paths::resolve({paths::realPath(".").value_or(""), path});
+      paths::isAbsolute(path) ? std::string(path) : paths::resolve({fs::realPath(".").value_or(""), path});
   for (const char c : whole) {
-    if (isNameChar(c) || c == '.' || c == '/' || c == '~') {
+    if (text::isNameChar(c) || c == '.' || c == '/' || c == '~') {
       url += c;
     } else {
       url += fmt::format("%{:02X}", static_cast<unsigned char>(c));
@@ -78,16 +78,16 @@ std::string file_url_to_path(std::string_view url) {
   url.remove_prefix(7);
   if (url.starts_with("localhost/")) url.remove_prefix(9);
   if (!url.starts_with("/")) return {};
-  return net::percentDecode(url);
+  return url::percentDecode(url);
 }
 
 MediaKind media_kind_of_path(std::string_view path) {
   const std::string_view name = paths::name(path);
   const std::size_t dot = name.rfind('.');
   if (dot == 0 || dot == name.npos) return MediaKind::other;
-  const std::string ending = lowered(name.substr(dot + 1));
-  if (isOneOf(ending, {"png", "jpg", "jpeg", "gif", "bmp", "webp"})) return MediaKind::image;
-  if (isOneOf(ending, {"mp4", "m4v", "mov", "mkv", "avi", "ogv", "webm"})) return MediaKind::video;
+  const std::string ending = text::lowered(name.substr(dot + 1));
+  if (text::isOneOf(ending, {"png", "jpg", "jpeg", "gif", "bmp", "webp"})) return MediaKind::image;
+  if (text::isOneOf(ending, {"mp4", "m4v", "mov", "mkv", "avi", "ogv", "webm"})) return MediaKind::video;
   return MediaKind::other;
 }
 
@@ -108,5 +108,5 @@ bool is_bubble_text(std::string_view text) {
   return true;
 }
 
-}  // namespace text
+}  // namespace words
 }  // namespace tarv

@@ -15,7 +15,7 @@ std::string display_name(std::string_view identifier);
 std::string_view provider_icon(std::string_view provider, std::string_view model);
 }  // namespace brand
 
-namespace text {
+namespace words {
 
 std::string format_cost(double dollars);         // "$1.50", "<$0.01"
 std::string format_count(std::uint64_t number);  // "999", "1.5K", "2M"
@@ -31,5 +31,5 @@ MediaKind media_kind_of_path(std::string_view path);
 // Short and plain enough to be shown as it is in a pet's bubble.
 bool is_bubble_text(std::string_view text);
 
-}  // namespace text
+}  // namespace words
 }  // namespace tarv

@@ -2,8 +2,8 @@
 
 #include <charconv>
 
-#include "engine/base/diff.h"
-#include "engine/base/text.h"
+#include "engine/base/text/diff.h"
+#include "engine/base/text/text.h"
 
 namespace tarv::diff {
 namespace {
@@ -23,10 +23,10 @@ std::vector<std::string_view> split_lines(std::string_view text) {
 std::vector<DiffLine> edit_diff_lines(std::string_view old_text, std::string_view new_text) {
   const auto old_lines = split_lines(old_text), new_lines = split_lines(new_text);
   std::vector<DiffLine> changes;
-  for (const lineDiff::LineEdit& edit : lineDiff::diffLines(old_lines, new_lines)) {
-    if (edit.kind == lineDiff::LineEditKind::remove)
+  for (const text::LineEdit& edit : text::diffLines(old_lines, new_lines)) {
+    if (edit.kind == text::LineEditKind::remove)
       changes.push_back({'-', std::string(old_lines[edit.oldIndex])});
-    if (edit.kind == lineDiff::LineEditKind::insert)
+    if (edit.kind == text::LineEditKind::insert)
       changes.push_back({'+', std::string(new_lines[edit.newIndex])});
   }
   return changes;

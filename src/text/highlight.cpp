@@ -1,6 +1,6 @@
 #include "src/text/highlight.h"
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 #include "native/paths.h"
 #include "src/text/languages.h"
 

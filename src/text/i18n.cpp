@@ -2,10 +2,10 @@
 
 #include <shared_mutex>
 
-#include "engine/base/env.h"
-#include "engine/base/files.h"
-#include "engine/base/json.h"
-#include "engine/base/text.h"
+#include "engine/base/files/files.h"
+#include "engine/base/json/json.h"
+#include "engine/base/system/env.h"
+#include "engine/base/text/text.h"
 
 namespace tarv::i18n {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/base/test_folder.h"
+#include "engine/base/files/test_folder.h"
 
 namespace tarv::i18n {
 namespace {

@@ -1,6 +1,6 @@
 #include "src/text/languages.h"
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 #include "native/paths.h"
 
 namespace tarv::syntax {

@@ -1,4 +1,4 @@
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 #include "src/text/display.h"
 #include "src/text/words.h"
 
@@ -94,7 +94,7 @@ std::string_view brand_icon(std::string_view name) {
 }  // namespace
 
 std::string_view provider_icon(std::string_view provider, std::string_view model) {
-  std::string first = text::folded(provider), second = text::folded(model);
+  std::string first = words::folded(provider), second = words::folded(model);
   const bool is_host =
       std::ranges::any_of(hosts, [&](std::string_view host) { return first.contains(host); });
   if (is_host) std::swap(first, second);

@@ -1,10 +1,10 @@
 #include "src/text/secrets.h"
 
 #include "engine/base/secrets/redact.h"
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 #include "src/text/words.h"
 
-namespace tarv::memory {
+namespace tarv::words {
 namespace {
 
 constexpr std::string_view markers[] = {"-----begin ", "private key", "password=", "api_key=", "secret_key="};
@@ -28,7 +28,7 @@ bool looks_like_secret(std::string_view text) {
   for (const std::string_view marker : markers) {
     if (text::containsIgnoreCase(text, marker)) return true;
   }
-  for (std::string_view word : text::split_words(text)) {
+  for (std::string_view word : words::split_words(text)) {
     word = text::trim(word, "\"'(),;");
     const auto fits = [&](const KeyShape& shape) {
       return word.size() >= shape.length && word.starts_with(shape.prefix);
@@ -38,4 +38,4 @@ bool looks_like_secret(std::string_view text) {
   return redact::SecretFinder(text).next().has_value();
 }
 
-}  // namespace tarv::memory
+}  // namespace tarv::words

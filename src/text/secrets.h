@@ -3,8 +3,8 @@
 
 #include <string_view>
 
-namespace tarv::memory {
+namespace tarv::words {
 
 bool looks_like_secret(std::string_view text);
 
-}  // namespace tarv::memory
+}  // namespace tarv::words

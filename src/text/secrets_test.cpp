@@ -4,7 +4,7 @@
 
 #include <string>
 
-namespace tarv::memory {
+namespace tarv::words {
 namespace {
 
 // Put together here, so that no key-like text stands in the repository.
@@ -38,4 +38,4 @@ TEST(Secrets, TellKeysFromWords) {
 }
 
 }  // namespace
-}  // namespace tarv::memory
+}  // namespace tarv::words

@@ -1,10 +1,10 @@
 #include "src/text/words.h"
 
-#include "engine/base/text.h"
-#include "engine/base/utf8.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 #include "src/ui/unicode.h"
 
-namespace tarv::text {
+namespace tarv::words {
 namespace {
 
 constexpr char32_t latin_capital_long_s = 0x1e9e;
@@ -133,7 +133,7 @@ std::string truncate_chars(std::string_view text, std::size_t count) {
 std::string first_line_snippet(std::string_view text) {
   constexpr std::size_t most = 80;
   while (!text.empty()) {
-    const std::string_view line = ui::trim_white_space(next(text, '\n'));
+    const std::string_view line = ui::trim_white_space(text::next(text, '\n'));
     if (line.empty()) continue;
     if (count_chars(line) <= most) return std::string(line);
     return std::string(ui::trim_white_space(first_chars(line, most - 1))) + "…";
@@ -141,4 +141,4 @@ std::string first_line_snippet(std::string_view text) {
   return {};
 }
 
-}  // namespace tarv::text
+}  // namespace tarv::words

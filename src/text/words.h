@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-namespace tarv::text {
+namespace tarv::words {
 
 // Lower case of the alphabets that have one; engine/base's `lowered` only knows ASCII.
 std::string folded(std::string_view text);
@@ -28,4 +28,4 @@ std::string truncate_chars(std::string_view text, std::size_t count);
 // The first line with something in it, 80 characters at most.
 std::string first_line_snippet(std::string_view text);
 
-}  // namespace tarv::text
+}  // namespace tarv::words

@@ -2,13 +2,13 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/clock.h"
 #include "engine/base/error_text.h"
-#include "engine/base/utf8.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/text/utf8.h"
 #include "native/paths.h"
 #include "src/ui/unicode.h"
 
-namespace tarv::tools {
+namespace tarv::app_tools {
 namespace {
 
 constexpr std::size_t most_output = 24000, kept_output = 16000;
@@ -194,4 +194,4 @@ void BackgroundTasks::forget_oldest() {
   });
 }
 
-}  // namespace tarv::tools
+}  // namespace tarv::app_tools

@@ -1,10 +1,10 @@
 // Commands that the model starts and looks after later. They live as long as the desktop runs.
 #pragma once
 
-#include "engine/base/json.h"
-#include "engine/base/process.h"
+#include "engine/base/json/json.h"
+#include "engine/base/system/process.h"
 
-namespace tarv::tools {
+namespace tarv::app_tools {
 
 class BackgroundTasks {
  public:
@@ -29,4 +29,4 @@ class BackgroundTasks {
   int started_ = 0;
 };
 
-}  // namespace tarv::tools
+}  // namespace tarv::app_tools

@@ -3,9 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "engine/base/test_folder.h"
+#include "engine/base/files/test_folder.h"
 
-namespace tarv::tools {
+namespace tarv::app_tools {
 namespace {
 
 using testing::HasSubstr;
@@ -59,4 +59,4 @@ TEST_F(Background, SaysWhatIsWrong) {
 }
 
 }  // namespace
-}  // namespace tarv::tools
+}  // namespace tarv::app_tools

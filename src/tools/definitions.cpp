@@ -1,9 +1,9 @@
 #include "src/tools/definitions.h"
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 #include "native/std.h"
 
-namespace tarv::tools {
+namespace tarv::app_tools {
 namespace {
 
 constexpr std::string_view integer = "integer", number = "number", boolean = "boolean", array = "array",
@@ -305,4 +305,4 @@ json::Value to_json(const Definition& definition) {
       {"name", definition.name}, {"description", definition.description}, {"inputSchema", std::move(schema)}};
 }
 
-}  // namespace tarv::tools
+}  // namespace tarv::app_tools

@@ -1,9 +1,9 @@
 // What the model reads of the desktop's tools.
 #pragma once
 
-#include "engine/base/json.h"
+#include "engine/base/json/json.h"
 
-namespace tarv::tools {
+namespace tarv::app_tools {
 
 struct Property {
   std::string_view name;
@@ -24,4 +24,4 @@ std::span<const Definition> definitions();
 // As `initialize` sends it: name, description, inputSchema.
 json::Value to_json(const Definition& definition);
 
-}  // namespace tarv::tools
+}  // namespace tarv::app_tools

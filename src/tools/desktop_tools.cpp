@@ -4,7 +4,7 @@
 #include "src/tools/definitions.h"
 #include "src/tools/handlers.h"
 
-namespace tarv::tools {
+namespace tarv::app_tools {
 namespace {
 
 struct Row {
@@ -93,4 +93,4 @@ void ToolRunner::start(ToolCall call, std::function<void(std::string)> answer) {
   });
 }
 
-}  // namespace tarv::tools
+}  // namespace tarv::app_tools

@@ -3,7 +3,7 @@
 
 #include "src/tools/background_tasks.h"
 
-namespace tarv::tools {
+namespace tarv::app_tools {
 
 struct ToolCall {
   std::string name;
@@ -46,4 +46,4 @@ class ToolRunner {
   std::vector<std::unique_ptr<Run>> runs_;
 };
 
-}  // namespace tarv::tools
+}  // namespace tarv::app_tools

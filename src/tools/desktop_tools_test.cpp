@@ -6,14 +6,14 @@
 #include <cstdlib>
 #include <future>
 
-#include "engine/base/home.h"
-#include "engine/base/io.h"
-#include "engine/base/test_folder.h"
+#include "engine/base/files/home.h"
+#include "engine/base/files/io.h"
+#include "engine/base/files/test_folder.h"
 #include "src/memory/search.h"
 #include "src/store/db.h"
 #include "src/tools/definitions.h"
 
-namespace tarv::tools {
+namespace tarv::app_tools {
 namespace {
 
 using testing::HasSubstr;
@@ -144,4 +144,4 @@ TEST_F(DesktopTools, AskTheTeam) {
 }
 
 }  // namespace
-}  // namespace tarv::tools
+}  // namespace tarv::app_tools

@@ -1,17 +1,17 @@
 #include <fmt/format.h>
 
-#include "engine/base/clock.h"
-#include "engine/base/env.h"
-#include "engine/base/files.h"
-#include "engine/base/home.h"
-#include "engine/base/paths.h"
-#include "engine/base/text.h"
+#include "engine/base/files/files.h"
+#include "engine/base/files/home.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/system/env.h"
+#include "engine/base/text/text.h"
 #include "src/text/outcome.h"
 #include "src/tools/document_writer.h"
 #include "src/tools/handlers.h"
 #include "src/ui/unicode.h"
 
-namespace tarv::tools {
+namespace tarv::app_tools {
 namespace {
 
 using ui::trim_white_space;
@@ -39,7 +39,7 @@ Outcome<std::string> document_root(const ToolCall& call) {
                                ? resolveHomeFolder(env::homeDir().value_or(""), {"documents"})
                                : call.folder;
   (void)fs::makePathRecursive(root);
-  const auto real = paths::realPathOfFolder(root);
+  const auto real = fs::realPathOfFolder(root);
   if (!real) return told(real.error());
   return *real;
 }
@@ -60,7 +60,7 @@ Outcome<std::string> write_new(const std::string& root, const std::string& name,
 
 // Links count as what they lead to: nothing outside the folder is written.
 Outcome<std::string> write_named(const std::string& root, std::string_view named, std::string_view text) {
-  const auto path = paths::resolveToolPath(root, named, std::nullopt, true, paths::PathMode::confined);
+  const auto path = fs::resolveToolPath(root, named, std::nullopt, true, fs::PathMode::confined);
   if (!path && path.error() == Error::PathOutsideWorkspace)
     return told(fmt::format("output_path must stay inside workspace '{}'", root));
   if (!path) return told("Invalid output_path");
@@ -99,4 +99,4 @@ std::string document_tool(const ToolCall& call) {
   return created ? *created : fmt::format("Document tool error: {}", created.error());
 }
 
-}  // namespace tarv::tools
+}  // namespace tarv::app_tools

@@ -2,12 +2,12 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/escape.h"
-#include "engine/base/text.h"
+#include "engine/base/text/escape.h"
+#include "engine/base/text/text.h"
 #include "native/std.h"
 #include "src/ui/unicode.h"
 
-namespace tarv::tools {
+namespace tarv::app_tools {
 namespace {
 
 using ui::trim_white_space;
@@ -144,4 +144,4 @@ std::string document_text(std::string_view kind, std::string_view title, std::st
   return std::string(content);
 }
 
-}  // namespace tarv::tools
+}  // namespace tarv::app_tools

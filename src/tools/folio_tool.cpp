@@ -3,7 +3,7 @@
 #include "src/store/folios.h"
 #include "src/tools/handlers.h"
 
-namespace tarv::tools {
+namespace tarv::app_tools {
 namespace {
 
 std::string list(std::string_view set) {
@@ -39,4 +39,4 @@ std::string folio_tool(const ToolCall& call) {
   return *deleted ? fmt::format("Deleted folio '{}'.", id) : fmt::format("There is no folio '{}'.", id);
 }
 
-}  // namespace tarv::tools
+}  // namespace tarv::app_tools

@@ -3,7 +3,7 @@
 
 #include "src/tools/desktop_tools.h"
 
-namespace tarv::tools {
+namespace tarv::app_tools {
 
 std::string folio_tool(const ToolCall& call);
 std::string memory_tool(const ToolCall& call);
@@ -11,4 +11,4 @@ std::string document_tool(const ToolCall& call);
 // Asks other models of the user's for their opinion, each in a run of its own.
 std::string team_tool(const ToolCall& call);
 
-}  // namespace tarv::tools
+}  // namespace tarv::app_tools

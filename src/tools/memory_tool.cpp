@@ -1,10 +1,10 @@
 #include <fmt/format.h>
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 #include "src/memory/search.h"
 #include "src/tools/handlers.h"
 
-namespace tarv::tools {
+namespace tarv::app_tools {
 namespace {
 
 std::optional<std::string> text_of(const json::Value& input, std::string_view key) {
@@ -112,4 +112,4 @@ std::string memory_tool(const ToolCall& call) {
   return done ? *done : fmt::format("Memory error: {}", done.error());
 }
 
-}  // namespace tarv::tools
+}  // namespace tarv::app_tools

@@ -1,7 +1,7 @@
 #include <fmt/format.h>
 
-#include "engine/base/files.h"
-#include "engine/base/text.h"
+#include "engine/base/files/files.h"
+#include "engine/base/text/text.h"
 #include "src/config/engine_command.h"
 #include "src/config/files.h"
 #include "src/config/providers.h"
@@ -9,7 +9,7 @@
 #include "src/tools/handlers.h"
 #include "src/ui/unicode.h"
 
-namespace tarv::tools {
+namespace tarv::app_tools {
 namespace {
 
 constexpr std::size_t most_models = 12;
@@ -57,7 +57,7 @@ std::string team_tool(const ToolCall& call) {
   constexpr std::size_t longest = 8000;
   const std::string_view prompt = json::textMember(call.input, "prompt");
   if (ui::trim_white_space(prompt).empty()) return "No consultation needed. Reply directly.";
-  if (text::count_chars(prompt) > longest)
+  if (words::count_chars(prompt) > longest)
     return "Send a focused question under 8,000 characters with only the relevant evidence.";
   std::vector<Consulted> models = choose_models(read_names(call.input));
   if (models.empty())
@@ -99,4 +99,4 @@ std::string team_tool(const ToolCall& call) {
   return answer;
 }
 
-}  // namespace tarv::tools
+}  // namespace tarv::app_tools

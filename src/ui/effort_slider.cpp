@@ -1,7 +1,7 @@
 #include "src/ui/effort_slider.h"
 
-#include "engine/base/text.h"
-#include "engine/base/utf8.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 #include "src/ui/painter.h"
 #include "src/ui/unicode.h"
 #include "src/ui/widgets.h"

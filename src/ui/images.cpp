@@ -1,6 +1,6 @@
 #include "src/ui/images.h"
 
-#include "engine/base/files.h"
+#include "engine/base/files/files.h"
 #include "src/ui/node.h"
 #include "src/ui/window.h"
 

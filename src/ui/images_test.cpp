@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/base/test_folder.h"
+#include "engine/base/files/test_folder.h"
 #include "src/ui/test_app.h"
 
 namespace tarv::ui {

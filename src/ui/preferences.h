@@ -1,7 +1,7 @@
 // What the user has set in the desktop: a JSON value for each key.
 #pragma once
 
-#include "engine/base/json.h"
+#include "engine/base/json/json.h"
 #include "native/std.h"
 
 namespace tarv {

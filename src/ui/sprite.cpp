@@ -1,6 +1,6 @@
 #include "src/ui/sprite.h"
 
-#include "engine/base/files.h"
+#include "engine/base/files/files.h"
 #include "src/ui/node.h"
 #include "src/ui/painter.h"
 #include "src/ui/raster.h"

@@ -5,7 +5,7 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 #include "src/ui/unicode.h"
 
 namespace tarv::ui {

@@ -1,9 +1,9 @@
 #include "src/ui/text_input.h"
 
-#include "engine/base/env.h"
-#include "engine/base/home.h"
-#include "engine/base/text.h"
-#include "engine/base/utf8.h"
+#include "engine/base/files/home.h"
+#include "engine/base/system/env.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 #include "src/ui/unicode.h"
 
 namespace tarv::ui {

@@ -2,7 +2,7 @@
 
 #include <fmt/core.h>
 
-#include "engine/base/files.h"
+#include "engine/base/files/files.h"
 #include "src/ui/platform.h"
 
 namespace tarv::theme {

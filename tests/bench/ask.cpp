@@ -6,7 +6,7 @@
 #include <fmt/core.h>
 #include <sys/resource.h>
 
-#include "engine/base/test_folder.h"
+#include "engine/base/files/test_folder.h"
 #include "native/folders.h"
 #include "tests/support/scripted_model.h"
 

@@ -1,5 +1,5 @@
 // How fast session records are read as JSON, and written back.
-#include "engine/base/json.h"
+#include "engine/base/json/json.h"
 #include "tests/bench/measure.h"
 
 using namespace tarv;

@@ -20,7 +20,7 @@ ToolCall run(std::string_view command) {
 }  // namespace
 
 int main(int count, char** words) {
-  const std::vector<ToolDef> tools{toolRows::readFile, toolRows::shell()};
+  const std::vector<ToolDef> tools{toolRows::readFile, shell::toolRow()};
   PermissionSetup setup{.workspace = count > 1 ? words[1] : ".", .tools = tools};
   SessionPermissions plain(setup);
   for (int i = 0; i < 50; ++i) {

@@ -5,7 +5,7 @@
 #include <cstdlib>
 
 #include "engine/agent/run_settings.h"
-#include "engine/base/test_folder.h"
+#include "engine/base/files/test_folder.h"
 
 using namespace tarv;
 
@@ -52,7 +52,7 @@ int main() {
 
   const auto run = [&] {
     const auto start = std::chrono::steady_clock::now();
-    const auto loaded = settings::loadCommandSettings({.workspace = home.path("work")});
+    const auto loaded = run::loadCommandSettings({.workspace = home.path("work")});
     const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
     if (!loaded || !loaded->notices.empty() || !loaded->credential.credential ||
         loaded->maxAgentSteps != 20) {

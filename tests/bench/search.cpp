@@ -7,9 +7,9 @@
 
 #include "native/std.h"
 
-#include "engine/base/files.h"
-#include "engine/base/process.h"
-#include "engine/base/text.h"
+#include "engine/base/files/files.h"
+#include "engine/base/system/process.h"
+#include "engine/base/text/text.h"
 #include "engine/tools/file_index.h"
 #include "engine/tools/grep_scan.h"
 #include "native/folders.h"

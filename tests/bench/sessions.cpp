@@ -9,7 +9,7 @@
 #include <fstream>
 #include <vector>
 
-#include "engine/base/test_folder.h"
+#include "engine/base/files/test_folder.h"
 #include "engine/sessions/history.h"
 #include "engine/sessions/session.h"
 

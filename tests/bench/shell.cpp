@@ -7,8 +7,8 @@
 #include <algorithm>
 #include <chrono>
 
-#include "engine/base/process.h"
-#include "engine/base/test_folder.h"
+#include "engine/base/files/test_folder.h"
+#include "engine/base/system/process.h"
 #include "engine/conversation/tool_context.h"
 #include "engine/shell/replay_text.h"
 #include "engine/shell/rows.h"
@@ -42,7 +42,7 @@ struct Bench {
   std::string tool(const std::string& command) {
     const json::Value call(json::Object{
         {"action", "run"}, {"profile", "clean"}, {"command", command}, {"yield_time_ms", 300000}});
-    auto request = toolRows::shell().parse(context, json::toText(call));
+    auto request = shell::toolRow().parse(context, json::toText(call));
     auto output = (*request)->run(context);
     if (output && !output->failed) return output->replay ? output->replay->handle : "";
     fmt::print("failed: {}\n", output ? output->text : errorName(output.error()));

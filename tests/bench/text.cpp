@@ -1,9 +1,9 @@
 // How fast command output is masked and made fit to show.
-#include "engine/base/diff.h"
-#include "engine/base/display_text.h"
-#include "engine/base/regex.h"
 #include "engine/base/secrets/redact.h"
-#include "engine/base/text_width.h"
+#include "engine/base/text/diff.h"
+#include "engine/base/text/display_text.h"
+#include "engine/base/text/regex.h"
+#include "engine/base/text/text_width.h"
 #include "tests/bench/measure.h"
 
 using namespace tarv;
@@ -19,9 +19,9 @@ int main() {
     changed += i % 50'000 == 7 ? "another line\n" : line;
   }
   measure("mask", log.size(), [&] { redact::redactInPlace(log); });
-  measure("make safe", log.size(), [&] { (void)terminal::sanitized(log); });
+  measure("make safe", log.size(), [&] { (void)text::sanitized(log); });
   measure("columns", log.size(), [&] { (void)text::displayWidth(log); });
-  measure("diff", log.size(), [&] { (void)lineDiff::countLineChanges(log, changed); });
+  measure("diff", log.size(), [&] { (void)text::countLineChanges(log, changed); });
   auto program = regex::compile("view_[0-9]+\\.hpp");
   measure("search", log.size(), [&] { (void)program->matches(log); });
 }

@@ -11,9 +11,9 @@
 #include "engine/agent/context/turn_context.h"
 #include "engine/agent/turn/turn.h"
 #include "engine/agent/turn/turn_host.h"
-#include "engine/agent/turn_start.h"
-#include "engine/base/paths.h"
-#include "engine/base/test_folder.h"
+#include "engine/agent/turn/turn_start.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/files/test_folder.h"
 #include "engine/permissions/session_permissions.h"
 #include "engine/providers/configured_backend.h"
 #include "engine/sessions/session.h"
@@ -46,7 +46,7 @@ void run(std::size_t resultBytes, sessions::Session* session) {
                       .model = {provider->provider(), "scripted"},
                       .credential = Credential{.kind = CredentialKind::configured}};
   static const ToolDef tools[] = {toolRows::readFile, toolRows::editFile};
-  const std::string workspace = paths::realPath(".").value_or("/");
+  const std::string workspace = fs::realPath(".").value_or("/");
   SessionPermissions permissions({.workspace = workspace, .tools = tools});
   TurnHost host;
   host.tools = tools;
@@ -68,7 +68,7 @@ void run(std::size_t resultBytes, sessions::Session* session) {
 
   const auto start = std::chrono::steady_clock::now();
   const double before = ownMilliseconds();
-  const TurnResult result = agent::startTurn(host, options, {.prompt = {.text = "Read it a hundred times."}});
+  const TurnResult result = turn::startTurn(host, options, {.prompt = {.text = "Read it a hundred times."}});
   const double own = ownMilliseconds() - before;
   const double all =
       std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
@@ -82,7 +82,7 @@ void runRounds(std::size_t calls) {
   static const ToolDef tools[] = {toolRows::readFile};
   TurnHost host;
   host.tools = tools;
-  host.workspace = paths::realPath(".").value_or("/");
+  host.workspace = fs::realPath(".").value_or("/");
   host.permissionMode = [] { return PermissionMode::automatic; };
   host.executeTool = [](const ToolCall&, const ToolPermit&) -> Result<ToolRunResult> {
     return ToolRunResult{.output = ToolOutput::success("text")};

@@ -6,7 +6,7 @@
 #include <cstdlib>
 #include <ctime>
 
-#include "engine/base/test_folder.h"
+#include "engine/base/files/test_folder.h"
 #include "src/ui/qt/qt.h"
 #include "src/ui/test_app.h"
 

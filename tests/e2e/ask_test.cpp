@@ -2,10 +2,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "engine/base/clock.h"
+#include "engine/base/system/clock.h"
 #include "tests/e2e/tarv.h"
 
-namespace tarv::test {
+namespace tarv::test::e2e {
 namespace {
 
 using testing::AnyOf;
@@ -357,4 +357,4 @@ TEST(Ask, MistakesAreToldInTheFormThatWasAskedFor) {
 }
 
 }  // namespace
-}  // namespace tarv::test
+}  // namespace tarv::test::e2e

@@ -3,7 +3,7 @@
 
 #include "tests/e2e/tarv.h"
 
-namespace tarv::test {
+namespace tarv::test::e2e {
 namespace {
 
 void useHelper(Tarv& tarv, const ScriptedModel& model, const char* script) {
@@ -68,4 +68,4 @@ TEST(Connections, NameTheMistakeInTheirDefinition) {
 }
 
 }  // namespace
-}  // namespace tarv::test
+}  // namespace tarv::test::e2e

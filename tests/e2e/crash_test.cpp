@@ -1,10 +1,10 @@
 #include <gmock/gmock.h>
 
-#include "engine/base/clock.h"
+#include "engine/base/system/clock.h"
 #include "engine/conversation/prompt_tags.h"
 #include "tests/e2e/tarv.h"
 
-namespace tarv::test {
+namespace tarv::test::e2e {
 namespace {
 
 using testing::HasSubstr;
@@ -105,4 +105,4 @@ TEST(Crash, AtAnyMomentLeavesASessionThatGoesOn) {
 }
 
 }  // namespace
-}  // namespace tarv::test
+}  // namespace tarv::test::e2e

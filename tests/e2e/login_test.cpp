@@ -2,11 +2,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "engine/base/clock.h"
+#include "engine/base/system/clock.h"
 #include "tests/e2e/tarv.h"
 #include "tests/support/oauth_server.h"
 
-namespace tarv::test {
+namespace tarv::test::e2e {
 namespace {
 
 using testing::AllOf;
@@ -215,4 +215,4 @@ TEST_F(SignIn, NoSecretIsWrittenAnywhereElse) {
 }
 
 }  // namespace
-}  // namespace tarv::test
+}  // namespace tarv::test::e2e

@@ -4,11 +4,11 @@
 
 #include <filesystem>
 
-#include "engine/base/digest.h"
+#include "engine/base/digest/digest.h"
 #include "engine/sessions/open.h"
 #include "tests/e2e/tarv.h"
 
-namespace tarv::test {
+namespace tarv::test::e2e {
 namespace {
 
 using testing::HasSubstr;
@@ -205,4 +205,4 @@ TEST_F(Permissions, AReadOnlyRunChangesNothingEvenWithFullAccess) {
 }
 
 }  // namespace
-}  // namespace tarv::test
+}  // namespace tarv::test::e2e

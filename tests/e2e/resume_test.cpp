@@ -4,7 +4,7 @@
 
 #include "tests/e2e/tarv.h"
 
-namespace tarv::test {
+namespace tarv::test::e2e {
 namespace {
 
 using testing::HasSubstr;
@@ -152,4 +152,4 @@ TEST(AskResume, ALaterRunKnowsTheRulesOfTheFoldersBelow) {
 }
 
 }  // namespace
-}  // namespace tarv::test
+}  // namespace tarv::test::e2e

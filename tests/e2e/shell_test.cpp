@@ -2,7 +2,7 @@
 
 #include "tests/e2e/tarv.h"
 
-namespace tarv::test {
+namespace tarv::test::e2e {
 namespace {
 
 // How many processes work in this folder.
@@ -41,4 +41,4 @@ TEST(Shell, StartupFilesDontMoveACommandToAnotherFolder) {
 }
 
 }  // namespace
-}  // namespace tarv::test
+}  // namespace tarv::test::e2e

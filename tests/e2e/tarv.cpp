@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/base/clock.h"
+#include "engine/base/system/clock.h"
 
-namespace tarv::test {
+namespace tarv::test::e2e {
 
 std::string shell(std::vector<std::string> arguments) {
   process::RunOptions options;
@@ -106,4 +106,4 @@ void Tarv::set(std::string_view key, json::Value value) {
   home.write(".tarv/settings.json", json::toIndentedText(settings_));
 }
 
-}  // namespace tarv::test
+}  // namespace tarv::test::e2e

@@ -5,11 +5,11 @@
 //   EXPECT_EQ(tarv.run({"ask", "hi"}).output, "hello\n");
 #pragma once
 
-#include "engine/base/process.h"
-#include "engine/base/test_folder.h"
+#include "engine/base/files/test_folder.h"
+#include "engine/base/system/process.h"
 #include "tests/support/scripted_model.h"
 
-namespace tarv::test {
+namespace tarv::test::e2e {
 
 struct Ended {
   int status = -1;     // as a shell gives it: 128 and the signal's number for a killed one
@@ -58,4 +58,4 @@ class Tarv {
   json::Value settings_;
 };
 
-}  // namespace tarv::test
+}  // namespace tarv::test::e2e

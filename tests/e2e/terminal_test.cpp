@@ -4,7 +4,7 @@
 
 #include "tests/e2e/tarv.h"
 
-namespace tarv::test {
+namespace tarv::test::e2e {
 namespace {
 
 using testing::HasSubstr;
@@ -82,4 +82,4 @@ TEST(AskAtTerminal, ColorsAreForTerminalsThatShowThem) {
 }
 
 }  // namespace
-}  // namespace tarv::test
+}  // namespace tarv::test::e2e

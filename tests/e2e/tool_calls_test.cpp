@@ -4,7 +4,7 @@
 
 #include "tests/e2e/tarv.h"
 
-namespace tarv::test {
+namespace tarv::test::e2e {
 namespace {
 
 TEST(ToolCalls, TwentyOfOneAnswerComeBackInTheirOrder) {
@@ -91,4 +91,4 @@ TEST(ToolCalls, LongResultsCanBeReadAgain) {
 }
 
 }  // namespace
-}  // namespace tarv::test
+}  // namespace tarv::test::e2e

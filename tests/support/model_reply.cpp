@@ -1,6 +1,6 @@
 #include "tests/support/model_reply.h"
 
-#include "engine/base/json.h"
+#include "engine/base/json/json.h"
 
 namespace tarv::test {
 namespace {

@@ -2,11 +2,11 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/base64.h"
-#include "engine/base/digest.h"
-#include "engine/base/json.h"
-#include "engine/base/text.h"
-#include "engine/base/url.h"
+#include "engine/base/digest/base64.h"
+#include "engine/base/digest/digest.h"
+#include "engine/base/json/json.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/url.h"
 #include "native/clock.h"
 
 namespace tarv::test {
@@ -37,7 +37,7 @@ Fields parseFields(std::string_view text) {
   while (!text.empty()) {
     std::string_view pair = text::next(text, '&');
     const std::string name(text::next(pair, '='));
-    fields[name] = net::percentDecode(pair);
+    fields[name] = url::percentDecode(pair);
   }
   return fields;
 }

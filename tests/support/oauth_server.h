@@ -7,7 +7,7 @@
 #include <mutex>
 #include <set>
 
-#include "engine/base/env.h"
+#include "engine/base/system/env.h"
 #include "tests/support/loopback_server.h"
 
 namespace tarv::test {

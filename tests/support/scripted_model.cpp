@@ -3,7 +3,7 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 
 namespace tarv::test {
 namespace {

@@ -7,7 +7,7 @@
 #include <initializer_list>
 #include <map>
 
-#include "engine/base/json.h"
+#include "engine/base/json/json.h"
 #include "tests/support/loopback_server.h"
 #include "tests/support/model_reply.h"
 

@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <filesystem>
 
-#include "engine/base/test_folder.h"
+#include "engine/base/files/test_folder.h"
 #include "src/ui/action_table.h"
 #include "src/ui/qt/qt.h"
 #include "src/ui/test_app.h"

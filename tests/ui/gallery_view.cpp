@@ -5,7 +5,7 @@
 #include "src/ui/theme.h"
 #include "src/ui/widgets.h"
 
-namespace tarv::ui {
+namespace tarv::ui::gallery {
 
 namespace {
 
@@ -263,4 +263,4 @@ Element Gallery::render(Window& window, Context<Gallery>& cx) {
   return page;
 }
 
-}  // namespace tarv::ui
+}  // namespace tarv::ui::gallery

@@ -4,7 +4,7 @@
 #include "src/ui/smooth_scroll.h"
 #include "src/ui/text_input.h"
 
-namespace tarv::ui {
+namespace tarv::ui::gallery {
 
 // A titled group of what a page shows.
 Element card(const char* title, const App& app);
@@ -32,4 +32,4 @@ class Gallery {
   std::shared_ptr<const RenderImage> picture_;
 };
 
-}  // namespace tarv::ui
+}  // namespace tarv::ui::gallery

@@ -2,14 +2,14 @@
 
 #include <filesystem>
 
-#include "engine/base/files.h"
+#include "engine/base/files/files.h"
 #include "src/ui/painter.h"
 #include "src/ui/qt/qt.h"
 #include "src/ui/sprite.h"
 #include "src/ui/widgets.h"
 #include "tests/ui/gallery_view.h"
 
-namespace tarv::ui {
+namespace tarv::ui::gallery {
 
 namespace {
 
@@ -206,4 +206,4 @@ Element PicturesView::render(Window& window, Context<PicturesView>& cx) {
   return page.child(Box().fill_rest().gap(16).child(drawings(cx)).child(characters(window)));
 }
 
-}  // namespace tarv::ui
+}  // namespace tarv::ui::gallery

@@ -4,7 +4,7 @@
 #include "src/ui/element.h"
 #include "src/ui/task.h"
 
-namespace tarv::ui {
+namespace tarv::ui::gallery {
 
 // Files to show, and the assets.
 void write_samples(TextSystem& text, const std::string& assets, const std::string& folder);
@@ -31,4 +31,4 @@ class PicturesView {
   Task<> drawing_;
 };
 
-}  // namespace tarv::ui
+}  // namespace tarv::ui::gallery

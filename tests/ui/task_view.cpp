@@ -2,7 +2,7 @@
 
 #include "src/ui/widgets.h"
 
-namespace tarv::ui {
+namespace tarv::ui::gallery {
 
 namespace {
 
@@ -209,4 +209,4 @@ Element TaskView::render(Window&, Context<TaskView>& cx) {
   return Box().row().full_size().fill(theme.bg).child(sidebar(cx)).child(main);
 }
 
-}  // namespace tarv::ui
+}  // namespace tarv::ui::gallery

@@ -3,7 +3,7 @@
 
 #include "src/ui/text_input.h"
 
-namespace tarv::ui {
+namespace tarv::ui::gallery {
 
 class TaskView {
  public:
@@ -18,4 +18,4 @@ class TaskView {
   BlockState blocks_{7};
 };
 
-}  // namespace tarv::ui
+}  // namespace tarv::ui::gallery

@@ -7,7 +7,7 @@ std::expected<LoadedSettings, RpcError> settingsFor(AcpServer& server, const std
                                                     const std::optional<SessionBinding>&) {
   RunRequest request = server.options;
   request.workspace = workspace;
-  return TRY(settings::loadCommandSettings(request));
+  return TRY(run::loadCommandSettings(request));
 }
 
 std::expected<void, RpcError> checkSignIn(AcpSession& session) {

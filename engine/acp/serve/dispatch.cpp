@@ -9,7 +9,7 @@
 #include "engine/acp/serve/open_session.h"
 #include "engine/acp/serve/run_prompt.h"
 #include "engine/acp/updates/replay.h"
-#include "engine/base/trace.h"
+#include "engine/base/system/trace.h"
 
 namespace tarv {
 namespace {

@@ -1,6 +1,6 @@
 #include "engine/acp/serve/failure_text.h"
 
-#include "engine/config/provider_errors.h"
+#include "engine/config/connections/provider_errors.h"
 
 namespace tarv::acp {
 namespace {
@@ -51,8 +51,8 @@ RpcError worded(const RpcError& error) {
   if (const std::string_view text = fileFailure(error.error); !text.empty())
     return {rpc::internalError, std::string(text)};
   // The user can do something about these.
-  auto advice = providers::describeConfigError(error.error);
-  if (!advice) advice = providers::runFailureText(error.error);
+  auto advice = connections::describeConfigError(error.error);
+  if (!advice) advice = connections::runFailureText(error.error);
   if (advice) return {rpc::invalidRequest, std::move(*advice)};
   return {rpc::internalError, std::string(errorName(error.error))};
 }

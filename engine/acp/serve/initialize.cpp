@@ -1,8 +1,8 @@
 #include "engine/acp/serve/initialize.h"
 
 #include "engine/acp/options/session_settings.h"
-#include "engine/base/home.h"
-#include "engine/base/paths.h"
+#include "engine/base/files/home.h"
+#include "engine/base/files/paths.h"
 #include "engine/base/version.h"
 
 namespace tarv::acp {
@@ -62,7 +62,7 @@ RpcAnswer initialize(AcpServer& server, const json::Value& params) {
   const auto number = version ? version->unsignedInteger() : std::nullopt;
   if (!number || *number > UINT16_MAX) return refuse(rpc::invalidParams, "Invalid initialize params");
 
-  server.folder = TRY(paths::realPath("."));
+  server.folder = TRY(fs::realPath("."));
   const LoadedSettings settings = TRY(settingsFor(server, server.folder, {}));
   if (settings.missingCredential) return refuse(rpc::invalidRequest, *settings.missingCredential);
   if (settings.userHome) server.store = std::make_shared<sessions::SessionStore>(*settings.userHome);

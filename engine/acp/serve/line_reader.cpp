@@ -1,6 +1,6 @@
 #include "engine/acp/serve/line_reader.h"
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 #include "native/pipes.h"
 
 namespace tarv {

@@ -1,6 +1,6 @@
 #include "engine/acp/serve/message.h"
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 
 namespace tarv::acp {
 

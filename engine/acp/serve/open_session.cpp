@@ -8,8 +8,8 @@
 #include "engine/acp/serve/session_params.h"
 #include "engine/acp/updates/replay.h"
 #include "engine/acp/updates/turn_updates.h"
-#include "engine/base/display_text.h"
 #include "engine/base/error_text.h"
+#include "engine/base/text/display_text.h"
 #include "engine/sessions/open.h"
 
 namespace tarv::acp {
@@ -83,12 +83,12 @@ void tellLeftOut(AcpServer& server, const SessionParams& params) {
   if (!params.missingFolder.empty()) {
     sendAgentText(server, NoticeLevel::info,
                   fmt::format("{} no longer exists · this session now works in {}",
-                              terminal::sanitized(params.missingFolder), terminal::sanitized(params.folder)));
+                              text::sanitized(params.missingFolder), text::sanitized(params.folder)));
   }
   if (params.mcpServers.empty()) return;
   std::string names;
   for (const std::string& name : params.mcpServers)
-    names += (names.empty() ? "" : ", ") + terminal::sanitized(name);
+    names += (names.empty() ? "" : ", ") + text::sanitized(name);
   server.session->pendingNotices.push_back(
       fmt::format("tarv can't use MCP servers yet. This session works without: {}", names));
 }

@@ -2,11 +2,11 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/base64.h"
-#include "engine/base/paths.h"
-#include "engine/base/text.h"
-#include "engine/base/url.h"
-#include "engine/base/utf8.h"
+#include "engine/base/digest/base64.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/url.h"
+#include "engine/base/text/utf8.h"
 #include "engine/conversation/images.h"
 
 namespace tarv::acp {
@@ -123,10 +123,10 @@ std::optional<std::string> fileUriToPath(std::string_view uri) {
   if (!text::startsWithIgnoreCase(uri, scheme)) return std::nullopt;
   uri.remove_prefix(scheme.size());
   uri = uri.substr(0, uri.find_first_of("?#"));  // "#L5" only says where to look
-  const std::string path = net::percentDecode(uri);
+  const std::string path = url::percentDecode(uri);
   if (!path.starts_with('/') || path.find('\0') != path.npos) return std::nullopt;
   if (path.ends_with("/..") || path.find("/../") != path.npos) return std::nullopt;
-  return paths::realPath(path).value_or(path);
+  return fs::realPath(path).value_or(path);
 }
 
 Result<ParsedPrompt> parsePrompt(const json::Value& params, std::uint64_t firstImage) {

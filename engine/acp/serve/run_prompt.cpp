@@ -5,7 +5,7 @@
 #include "engine/acp/serve/parse_prompt.h"
 #include "engine/acp/serve/run_turn.h"
 #include "engine/acp/updates/prompt_images.h"
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 
 namespace tarv::acp {
 namespace {

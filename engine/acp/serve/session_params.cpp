@@ -2,9 +2,9 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/paths.h"
-#include "engine/base/text.h"
-#include "engine/base/utf8.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 
 namespace tarv::acp {
 namespace {
@@ -67,7 +67,7 @@ Refusal readFolder(const json::Value& params, bool forNew, SessionParams& out) {
   if (!cwd || cwd->isNull()) return {};
   if (!cwd->string()) return refuseParams("cwd must be a string");
   if (!cwd->string()->starts_with('/')) return refuseParams("cwd must be an absolute path");
-  auto folder = paths::realPathOfFolder(*cwd->string());
+  auto folder = fs::realPathOfFolder(*cwd->string());
   if (folder) {
     out.folderChosen = *folder != out.folder;
     out.folder = std::move(*folder);

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "engine/acp/updates/update_texts.h"
-#include "engine/base/text.h"
-#include "engine/base/text_width.h"
-#include "engine/base/trace.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/text_width.h"
 
 namespace tarv::acp {
 namespace {

@@ -2,10 +2,10 @@
 
 #include "engine/acp/updates/client_updates.h"
 #include "engine/acp/updates/update_texts.h"
-#include "engine/agent/prompt_checks.h"
-#include "engine/base/clock.h"
-#include "engine/base/env.h"
-#include "engine/base/trace.h"
+#include "engine/agent/turn/prompt_checks.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/system/env.h"
+#include "engine/base/system/trace.h"
 #include "engine/sessions/title.h"
 
 namespace tarv::acp {
@@ -29,7 +29,7 @@ void startTitle(PromptContext& context, std::string_view prompt) {
   AcpSession& session = context.session;
   const sessions::SessionInfo info = session.store->info();
   const auto source = titles::sourceText(prompt);
-  const bool greeting = env::flagDefaultOn("TARV_TRIVIAL_FAST_PATH") && prompts::isBareGreeting(prompt);
+  const bool greeting = env::flagDefaultOn("TARV_TRIVIAL_FAST_PATH") && turn::isBareGreeting(prompt);
   if (session.titleAsked || info.turns > youngTurns || greeting || !source || !session.provider ||
       env::get("TARV_LOCAL_TITLES"))
     return;
@@ -74,7 +74,7 @@ Result<> sendUsage(AcpServer& server) {
   if (!session.provider || session.contextTokens.value_or(0) == 0) return {};
   const std::string& model = session.settings.model.model;
   const auto window =
-      models::capabilitiesFor(session.catalog.models(), model, session.provider->capabilities(model))
+      connections::capabilitiesFor(session.catalog.models(), model, session.provider->capabilities(model))
           .contextWindow;
   if (!window) return {};
   return ClientUpdates(server).send(updates::usage(*session.contextTokens, *window));

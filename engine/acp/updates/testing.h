@@ -4,7 +4,7 @@
 #include <fmt/format.h>
 
 #include "engine/acp/updates/update_sink.h"
-#include "engine/base/json.h"
+#include "engine/base/json/json.h"
 
 namespace tarv::acp::test {
 

@@ -2,8 +2,8 @@
 
 #include "engine/acp/updates/agent_text.h"
 #include "engine/acp/updates/update_texts.h"
-#include "engine/base/trace.h"
-#include "engine/base/utf8.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/utf8.h"
 #include "engine/tools/call_titles.h"
 
 namespace tarv::acp {

@@ -11,7 +11,7 @@ namespace {
 
 using Kind = ToolEvent::Kind;
 
-const std::vector<ToolDef> tools{toolRows::readFile, toolRows::editFile, toolRows::shell(),
+const std::vector<ToolDef> tools{toolRows::readFile, toolRows::editFile, shell::toolRow(),
                                  toolRows::readToolResult};
 
 struct ToolCalls : testing::Test {

@@ -1,8 +1,8 @@
 #include "engine/acp/updates/tool_view.h"
 
 #include "engine/base/secrets/redact.h"
-#include "engine/base/trace.h"
-#include "engine/base/utf8.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/utf8.h"
 #include "engine/conversation/error_body.h"
 #include "engine/conversation/tool_arguments.h"
 #include "engine/tools/call_titles.h"
@@ -17,7 +17,7 @@ constexpr std::size_t previewBytes = 200;
 // The saved result that a call reads.
 std::optional<resultHandles::Handle> handleOf(const ToolCall& call) {
   const auto arguments =
-      call.name == "read_tool_result" ? tools::readArguments(call.arguments) : std::nullopt;
+      call.name == "read_tool_result" ? conversation::readArguments(call.arguments) : std::nullopt;
   const std::string* written = arguments ? json::stringMember(*arguments, "handle") : nullptr;
   return written ? resultHandles::parse(*written) : std::nullopt;
 }
@@ -77,8 +77,8 @@ std::string outputPreview(std::string_view toolName, std::string_view output, bo
     if (auto text = commandPreview(output)) return std::move(*text);
   }
   std::string text = textOrNote(output);
-  const bool refusal = failed && (providers::parseErrorBody(text, "tool_permission_denied") ||
-                                  providers::parseErrorBody(text, "tool_review_held"));
+  const bool refusal = failed && (conversation::parseErrorBody(text, "tool_permission_denied") ||
+                                  conversation::parseErrorBody(text, "tool_review_held"));
   if (!refusal) text.resize(utf8::prefixLenAtBoundary(text, previewBytes));
   return text;
 }
@@ -113,7 +113,7 @@ ToolCallView ToolViewer::view(const ToolCall& made, const ToolResult* result, st
 std::string ToolViewer::titleOf(const ToolCall& call) const {
   if (const auto handle = handleOf(call)) {
     const auto source = labels_.find(handle->name);
-    const std::string about = resultHandles::readTitle(*tools::readArguments(call.arguments),
+    const std::string about = resultHandles::readTitle(*conversation::readArguments(call.arguments),
                                                        source == labels_.end() ? "" : source->second);
     if (!about.empty())
       return redact::redactSecrets(tools::describeCall(setup_.tools, call, setup_.workspace, about));

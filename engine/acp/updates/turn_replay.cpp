@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 
 #include "engine/acp/updates/update_texts.h"
-#include "engine/base/text.h"
-#include "engine/base/trace.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/text.h"
 #include "engine/conversation/images.h"
 #include "engine/conversation/prompt_tags.h"
 
@@ -17,8 +17,9 @@ constexpr std::string_view resuming = "Resuming the interrupted request";
 bool isEnginesOwn(const SteeringEntry& entry) {
   const std::string_view text = entry.text;
   const auto opens = [&](std::string_view first) { return text.starts_with(first); };
-  return entry.sender != Sender::user || opens(agents::subagentReport) || opens(agents::subagentMessage) ||
-         opens(agents::monitorMessage) || opens(agents::monitorOutput) ||
+  return entry.sender != Sender::user || opens(conversation::subagentReport) ||
+         opens(conversation::subagentMessage) || opens(conversation::monitorMessage) ||
+         opens(conversation::monitorOutput) ||
          (opens("<tarv_recovery_prompt>\n") && text.ends_with("\n</tarv_recovery_prompt>"));
 }
 

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/acp/updates/testing.h"
-#include "engine/base/digest.h"
+#include "engine/base/digest/digest.h"
 #include "engine/conversation/prompt_tags.h"
 #include "engine/tools/rows.h"
 
@@ -45,7 +45,7 @@ TEST(TurnReplay, ShowsAWholeTurnInItsOrder) {
        .results = {{.callId = "c1", .toolName = "read_file", .output = "gone", .failed = true}}},
       {.calls = {{.id = "c2", .name = "edit_file", .arguments = R"({"path":"a.txt"})"}},
        .results = {edited, {.callId = "c3", .toolName = "read_file", .output = ""}}}};
-  turn.turn.steering = {{.text = std::string(agents::subagentReport) + "x", .afterSteps = 0},
+  turn.turn.steering = {{.text = std::string(conversation::subagentReport) + "x", .afterSteps = 0},
                         {.text = "Faster", .assistantPrefix = "Then", .afterSteps = 1},
                         {.text = "Now", .afterSteps = 9}};
   const std::string_view meta = R"("_meta":{"tarv":{"toolCall":{"internal":false}}}})";

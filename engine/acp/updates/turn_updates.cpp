@@ -3,7 +3,7 @@
 #include "engine/acp/updates/session_info.h"
 #include "engine/acp/updates/update_texts.h"
 #include "engine/agent/run_support.h"
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 
 namespace tarv {
 namespace {

@@ -1,8 +1,8 @@
 #include "engine/acp/updates/update_texts.h"
 
-#include "engine/base/base64.h"
-#include "engine/base/clock.h"
-#include "engine/base/json.h"
+#include "engine/base/digest/base64.h"
+#include "engine/base/json/json.h"
+#include "engine/base/system/clock.h"
 #include "engine/sessions/stored_values.h"
 #include "native/paths.h"
 #include "native/random.h"

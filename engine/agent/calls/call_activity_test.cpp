@@ -9,7 +9,7 @@ namespace tarv {
 namespace {
 
 TEST(CallActivity, TellsOfACallAsSoonAsItHasATitle) {
-  const std::array tools{toolRows::readFile, toolRows::shell()};
+  const std::array tools{toolRows::readFile, shell::toolRow()};
   std::vector<std::string> told;
   TurnHost host;
   host.tools = tools;

@@ -2,7 +2,7 @@
 
 #include "engine/agent/calls/call_preparation.h"
 #include "engine/agent/calls/call_targets.h"
-#include "engine/base/trace.h"
+#include "engine/base/system/trace.h"
 #include "engine/conversation/tool_context.h"
 #include "engine/conversation/tool_error.h"
 #include "engine/permissions/decision.h"
@@ -20,7 +20,7 @@ Admission notRun(CallOutcome outcome) {
 // Where a run that seems to hang may be waiting for somebody.
 void traceWait(const ToolCall& call, PermissionMode mode) {
   log::trace("permission", "event=permission_requested call={} tool={} mode={}", call.id, call.name,
-             permissions::modeName(mode));
+             values::modeName(mode));
 }
 
 // The same change of the same file, however its arguments were written.
@@ -85,7 +85,7 @@ Result<Admission> CallAdmission::admitChange(const ToolCall& call, const ToolDef
   if (!change) {
     const fileMutation::Refusal& refusal = change.error();
     return notRun(CallOutcome::notRun(
-        refusal.error == Error::None ? refusal.text : tools::failureResult(call.name, refusal.error)));
+        refusal.error == Error::None ? refusal.text : conversation::failureResult(call.name, refusal.error)));
   }
   const std::string mark = fingerprint(wish, (*change)->target);
   if (refusedChanges_.contains(mark))

@@ -4,7 +4,7 @@
 
 #include "engine/conversation/tool_arguments.h"
 
-namespace tarv::tools {
+namespace tarv::toolCalls {
 namespace {
 
 constexpr std::size_t mostHostCalls = 50;
@@ -16,7 +16,7 @@ bool runsHere(const PlannedCall& call) {
 // The agents that a subagent call speaks to; nothing when that can't be told.
 std::optional<std::vector<std::string>> agentsOf(const PlannedCall& call) {
   if (!call.runs.usable()) return std::nullopt;
-  const auto request = readArguments(call.runs.arguments);
+  const auto request = conversation::readArguments(call.runs.arguments);
   if (!request) return std::nullopt;
   const json::Value* one = request->find("agent");
   const json::Value* several = request->find("agents");
@@ -81,4 +81,4 @@ std::string_view groupName(CallGroupKind kind) {
   return names[static_cast<std::size_t>(kind)];
 }
 
-}  // namespace tarv::tools
+}  // namespace tarv::toolCalls

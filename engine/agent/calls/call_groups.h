@@ -14,7 +14,7 @@ struct CallGroup {
   CallGroupKind kind = CallGroupKind::none;
 };
 
-namespace tools {
+namespace toolCalls {
 
 // Whether no call of the tool changes anything.
 bool onlyReads(const ToolDef& tool);
@@ -24,5 +24,5 @@ CallGroup planParallelGroup(std::span<const PlannedCall> calls);
 
 std::string_view groupName(CallGroupKind kind);
 
-}  // namespace tools
+}  // namespace toolCalls
 }  // namespace tarv

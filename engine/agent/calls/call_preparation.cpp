@@ -2,10 +2,10 @@
 
 #include "engine/agent/calls/call_targets.h"
 #include "engine/agent/calls/input_repair.h"
-#include "engine/base/json_shape.h"
-#include "engine/base/text.h"
-#include "engine/base/trace.h"
-#include "engine/base/utf8.h"
+#include "engine/base/json/json_shape.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 #include "engine/conversation/tool_arguments.h"
 #include "engine/conversation/tool_context.h"
 #include "engine/conversation/tool_error.h"
@@ -20,7 +20,7 @@ constexpr std::size_t longestArguments = 1u << 20;
 // A conversation holds only objects, whatever the model wrote.
 std::string rejectUnreadable(ToolCall& call) {
   if (text::trim(call.arguments).empty() && call.usable()) call.arguments = "{}";
-  auto error = tools::argumentError(call.name, call.arguments);
+  auto error = conversation::argumentError(call.name, call.arguments);
   if (!error) return {};
   if (call.usable()) {
     const bool json = json::parse(call.arguments).has_value();
@@ -31,7 +31,7 @@ std::string rejectUnreadable(ToolCall& call) {
 }
 
 std::string blocked(const ToolCall& call, std::string_view message, std::string_view suggestion) {
-  return tools::formatToolError(
+  return conversation::formatToolError(
       {.toolName = call.name, .message = std::string(message), .suggestion = std::string(suggestion)});
 }
 
@@ -54,7 +54,7 @@ std::string askChecks(ToolCall& call, const TurnHost& host, const CancelToken& c
           "Do not retry the same tool call unchanged. Adjust the request or use an allowed alternative.");
     }
     if (!answer || blocks || answer->text.size() > longestArguments ||
-        tools::argumentError(call.name, answer->text)) {
+        conversation::argumentError(call.name, answer->text)) {
       return blocked(call, "Tool use was blocked because a pre-execution lifecycle check failed.",
                      "Do not retry unchanged. Adjust the request or try a safer alternative.");
     }

@@ -4,10 +4,10 @@
 
 #include "engine/agent/calls/shell_answers.h"
 #include "engine/agent/calls/subagent_answers.h"
-#include "engine/base/display_text.h"
 #include "engine/base/error_text.h"
 #include "engine/base/secrets/redact.h"
-#include "engine/base/text.h"
+#include "engine/base/text/display_text.h"
+#include "engine/base/text/text.h"
 #include "engine/conversation/tool_arguments.h"
 #include "engine/tools/call_titles.h"
 #include "engine/tools/result_handles.h"
@@ -165,7 +165,7 @@ std::string changedLines(const FilePresentation& file) {
 
 // The name of a saved result says nothing to people; that of the call which gave it does.
 std::string savedResultTitle(const TurnHost& host, const ToolCall& call, const Conversation* conversation) {
-  const auto arguments = tools::readArguments(call.arguments);
+  const auto arguments = conversation::readArguments(call.arguments);
   const std::string* written = arguments ? json::stringMember(*arguments, "handle") : nullptr;
   const auto handle = written ? resultHandles::parse(*written) : std::nullopt;
   if (!handle) return {};

@@ -2,12 +2,12 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/clock.h"
-#include "engine/base/trace.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/system/trace.h"
 #include "engine/conversation/result_text.h"
 #include "engine/sessions/saved_result.h"
 
-namespace tarv::toolResults {
+namespace tarv::toolCalls {
 namespace {
 
 constexpr std::size_t noisyCap = 16384;    // of outputs that are long by nature
@@ -31,7 +31,7 @@ std::string saveImages(ToolResult& result, const Save& save) {
 ModelFacingResult prepareModelFacing(std::string_view tool, std::string output, std::size_t cap,
                                      const Save& save) {
   ModelFacingResult result{.originalBytes = output.size()};
-  std::string text = textOrBinaryNote(std::move(output));
+  std::string text = toolResults::textOrBinaryNote(std::move(output));
   const bool longByNature = tool == "shell" || (tool.starts_with("mcp_") && save);
   const std::size_t most = longByNature ? std::min(cap, noisyCap) : cap;
   result.storedBytes = text.size();
@@ -44,16 +44,16 @@ ModelFacingResult prepareModelFacing(std::string_view tool, std::string output, 
   const auto saved = save ? save(text) : fail(Error::BlobStoreClosed);
   if (saved) {
     result.handle = *saved;
-    result.preview = clipMiddle(text, keptPreview);
+    result.preview = toolResults::clipMiddle(text, keptPreview);
   } else if (save) {
     log::trace("tool", "event=result_not_saved error={}", errorName(saved.error()));
   }
   if (tool == "read_tool_result")  // a preview of a preview would lead nowhere
-    result.text = capModelFacingResult(tool, std::move(text), most).text;
+    result.text = toolResults::capModelFacingResult(tool, std::move(text), most).text;
   else if (saved)
-    result.text = savedPreview(result.handle, text, most);
+    result.text = toolResults::savedPreview(result.handle, text, most);
   else
-    result.text = truncateMiddle(tool, std::move(text), most).text;
+    result.text = toolResults::truncateMiddle(tool, std::move(text), most).text;
   if (!saved) result.storedBytes = result.text.size();
   return result;
 }
@@ -82,10 +82,10 @@ ToolResult finish(const ToolCall& call, CallOutcome& outcome, std::size_t cap, c
   result.storedBytes = text.cut ? text.storedBytes : result.output.size();
   if (!text.preview.empty()) result.preview = std::move(text.preview);
   if (!text.cut && !run.displayText.empty()) {
-    std::string shown = textOrBinaryNote(run.displayText);
+    std::string shown = toolResults::textOrBinaryNote(run.displayText);
     if (shown != result.output) result.displayOutput = std::move(shown);
   }
   return result;
 }
 
-}  // namespace tarv::toolResults
+}  // namespace tarv::toolCalls

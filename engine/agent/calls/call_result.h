@@ -6,12 +6,12 @@
 
 namespace tarv {
 
-namespace toolResults {
+namespace toolCalls {
 
 using Save = std::function<Result<std::string>(std::string_view text)>;
 
 // Takes what it needs out of the outcome.
 ToolResult finish(const ToolCall& call, CallOutcome& outcome, std::size_t cap, const Save& save);
 
-}  // namespace toolResults
+}  // namespace toolCalls
 }  // namespace tarv

@@ -10,7 +10,7 @@ namespace {
 
 // The workspace as it was can be had back only if it was captured first.
 void captureWorkspace(const TurnHost& host, const PlannedCall& call, const ToolPermit& permit) {
-  if (call.tool && tools::onlyReads(*call.tool)) return;
+  if (call.tool && toolCalls::onlyReads(*call.tool)) return;
   if (host.capture) host.capture(CaptureMoment::awaitCapture);
   if (permit.change && host.captureBeforeTool)
     host.captureBeforeTool(permit.change->target.path, call.runs.name);
@@ -38,7 +38,7 @@ CallOutcome run(const TurnHost& host, const PlannedCall& call, const ToolPermit&
     return outcome;
   }
   if (run.error() == Error::Cancelled && permit.cancel.cancelled()) return cancelled(call);
-  CallOutcome failed = CallOutcome::notRun(tools::failureResult(call.runs.name, run.error()));
+  CallOutcome failed = CallOutcome::notRun(conversation::failureResult(call.runs.name, run.error()));
   if (run.error() == Error::OutOfMemory || run.error() == Error::TerminalHungUp) failed.fatal = run.error();
   return failed;
 }

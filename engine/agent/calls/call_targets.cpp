@@ -2,9 +2,9 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/env.h"
-#include "engine/base/paths.h"
-#include "engine/base/text.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/system/env.h"
+#include "engine/base/text/text.h"
 #include "engine/conversation/tool_arguments.h"
 #include "engine/tools/tool_paths.h"
 
@@ -15,14 +15,14 @@ std::vector<CallTarget> toolCalls::targetsOf(const PlannedCall& call, std::strin
   const SubjectKind kind = call.tool->subjectKind;
   const bool command = call.tool->kind == ToolKind::command;
   if (!command && (kind < SubjectKind::readPath || kind > SubjectKind::editPath)) return {};
-  const auto arguments = tools::readArguments(call.runs.arguments);
+  const auto arguments = conversation::readArguments(call.runs.arguments);
   if (!arguments) return {};
 
   const std::string_view named = text::trim(json::textMember(*arguments, command ? "cwd" : "path"));
   const bool folder = command || kind == SubjectKind::searchRoot;
   if (named.empty() && !folder) return {};
-  auto real = paths::resolveToolPath(workspace, named.empty() ? "." : named, env::homeDir(), true,
-                                     paths::PathMode::openOrMissing);
+  auto real = fs::resolveToolPath(workspace, named.empty() ? "." : named, env::homeDir(), true,
+                                  fs::PathMode::openOrMissing);
   if (!real) return {};
   return {{.path = std::move(*real), .isFolder = folder}};
 }

@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 
 #include "engine/agent/calls/input_aliases.h"
-#include "engine/base/text.h"
-#include "engine/base/trace.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/text.h"
 
 namespace tarv::toolInput {
 namespace {

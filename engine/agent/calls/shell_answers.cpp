@@ -1,7 +1,7 @@
 #include "engine/agent/calls/shell_answers.h"
 
-#include "engine/base/json.h"
-#include "engine/base/text.h"
+#include "engine/base/json/json.h"
+#include "engine/base/text/text.h"
 #include "engine/conversation/tool_arguments.h"
 
 namespace tarv::shellAnswers {
@@ -15,7 +15,7 @@ std::optional<json::Value> readWith(std::string_view name, std::string_view text
 }
 
 std::optional<json::Value> argumentsOf(const ToolCall& call) {
-  return call.name == "shell" ? tools::readArguments(call.arguments) : std::nullopt;
+  return call.name == "shell" ? conversation::readArguments(call.arguments) : std::nullopt;
 }
 
 }  // namespace

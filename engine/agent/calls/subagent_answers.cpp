@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "engine/base/json.h"
+#include "engine/base/json/json.h"
 #include "engine/conversation/tool_arguments.h"
 #include "engine/tools/subagent_titles.h"
 
@@ -20,7 +20,7 @@ std::optional<bool> flag(const json::Value& object, std::string_view name) {
 
 // It waits for agents, or asks how all of them are.
 bool speaksOfSeveral(const ToolCall& call) {
-  const auto arguments = tools::readArguments(call.arguments);
+  const auto arguments = conversation::readArguments(call.arguments);
   const std::string* action = arguments ? json::stringMember(*arguments, "action") : nullptr;
   if (!action) return false;
   const std::string* agent = json::stringMember(*arguments, "agent");

@@ -6,7 +6,7 @@
 #include "engine/agent/calls/call_run.h"
 #include "engine/agent/calls/call_targets.h"
 #include "engine/agent/turn/turn.h"
-#include "engine/base/trace.h"
+#include "engine/base/system/trace.h"
 #include "engine/conversation/error_body.h"
 #include "engine/conversation/tool_error.h"
 
@@ -18,7 +18,7 @@ constexpr std::size_t readersAtOnce = 8;
 // Providers say in the text alone that one of their tools has failed.
 CallOutcome providerOutcome(const ToolCall& call) {
   const std::string& text = *call.providerResult;
-  if (tools::isExecutionFailure(text))
+  if (conversation::isExecutionFailure(text))
     return {.run = {.output = ToolOutput::failure(text)}, .end = ToolOutcome::failed};
   return {.run = {.output = ToolOutput::success(text)}};
 }
@@ -28,7 +28,7 @@ std::string visionUnavailable(const ToolRoundSetup& setup) {
   const bool gateway = setup.options.model.provider.kind == ProviderKind::gateway;
   const bool native =
       setup.images == ImageSupport::native || (setup.images == ImageSupport::unknown && !gateway);
-  return tools::formatToolError(
+  return conversation::formatToolError(
       {.toolName = "vision",
        .message = "Vision is unavailable for this request.",
        .suggestion = native ? "Continue using the model's native image input without Vision."
@@ -77,11 +77,12 @@ ToolRound ToolRunner::run(const CancelToken& cancel) {
 
 // Reads run together where nobody may have to be asked in between; most other calls run alone.
 CallGroup ToolRunner::nextGroup() const {
-  const CallGroup group = tools::planParallelGroup(Calls(calls_).subspan(ended_));
+  const CallGroup group = toolCalls::planParallelGroup(Calls(calls_).subspan(ended_));
   const auto& mode = setup_.host.permissionMode;
   const bool asks = !mode || mode() == PermissionMode::ask;
   if (group.count < 2 || (group.kind == CallGroupKind::readOnly && asks)) return {.count = 1};
-  log::trace("tool", "event=parallel_tool_group kind={} calls={}", tools::groupName(group.kind), group.count);
+  log::trace("tool", "event=parallel_tool_group kind={} calls={}", toolCalls::groupName(group.kind),
+             group.count);
   return group;
 }
 
@@ -143,7 +144,7 @@ ToolResult ToolRunner::finish(const PlannedCall& call, CallOutcome& outcome) con
   }
   const TurnHost& host = setup_.host;
   ToolResult result =
-      toolResults::finish(call.call, outcome, setup_.options.maxToolResultBytes, host.saveResult);
+      toolCalls::finish(call.call, outcome, setup_.options.maxToolResultBytes, host.saveResult);
   log::event({.turn = setup_.turnId}, "tool", "after_tool_execution", "call={} tool={} outcome={} bytes={}",
              call.call.id, call.runs.name, endWord(call, result), result.output.size());
   // LATER: hooks that follow a call may change its result here, or end the turn.

@@ -7,7 +7,7 @@
 
 #include "engine/agent/calls/call_targets.h"
 #include "engine/agent/turn/turn.h"
-#include "engine/base/test_folder.h"
+#include "engine/base/files/test_folder.h"
 #include "engine/permissions/decision.h"
 #include "engine/shell/rows.h"
 #include "engine/tools/rows.h"
@@ -15,7 +15,7 @@
 namespace tarv {
 namespace {
 
-const std::array tools{toolRows::readFile, toolRows::editFile, toolRows::writeFile, toolRows::shell()};
+const std::array tools{toolRows::readFile, toolRows::editFile, toolRows::writeFile, shell::toolRow()};
 
 ToolCall call(std::string id, std::string name, std::string arguments = "{}") {
   return {.id = std::move(id), .name = std::move(name), .arguments = std::move(arguments)};

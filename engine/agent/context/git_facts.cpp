@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "engine/base/files.h"
+#include "engine/base/files/files.h"
 #include "engine/base/git/git_config.h"
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 
 namespace tarv::gitfacts {
 namespace {

@@ -4,9 +4,9 @@
 
 #include <algorithm>
 
-#include "engine/base/escape.h"
-#include "engine/base/trace.h"
-#include "engine/base/utf8.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/escape.h"
+#include "engine/base/text/utf8.h"
 #include "engine/tools/tool_paths.h"
 
 namespace tarv::projectRules {

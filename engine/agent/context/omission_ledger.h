@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "engine/agent/context/rule_file.h"
-#include "engine/base/digest.h"
+#include "engine/base/digest/digest.h"
 
 namespace tarv::projectRules {
 

@@ -5,10 +5,10 @@
 #include <algorithm>
 
 #include "engine/agent/context/omission_ledger.h"
-#include "engine/base/env.h"
-#include "engine/base/escape.h"
-#include "engine/base/home.h"
-#include "engine/base/paths.h"
+#include "engine/base/files/home.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/system/env.h"
+#include "engine/base/text/escape.h"
 #include "engine/conversation/prompt_tags.h"
 #include "engine/tools/tool_paths.h"
 
@@ -106,7 +106,7 @@ class Assembler {
     if (request_.access.kind == RuleFileAccess::Kind::host) {
       home_ = request_.access.hostHome;
     } else if (const auto home = env::homeDir()) {
-      const auto real = paths::realPath(*home);
+      const auto real = fs::realPath(*home);
       if (real) home_ = *real;
       if (!real && turnStart_) ledger_.record(*home, LeftOutReason::homeUnavailable);
       return;
@@ -253,7 +253,11 @@ class Assembler {
     if (!file.text.empty()) {
       const auto [open, close] = tags();
       separate(text);
-      text.append(open).append("\n").append(text::escapeTagOpeners(file.text)).append("\n").append(close);
+      text.append(open)
+          .append("\n")
+          .append(conversation::escapeTagOpeners(file.text))
+          .append("\n")
+          .append(close);
     }
     ledger_.writeTruncationNotice(text, path, file.size, request_.fileLimit);
     blocks_.push_back({path, start, text.size(), global});

@@ -7,7 +7,7 @@
 #include <filesystem>
 
 #include "engine/agent/context/session_rules.h"
-#include "engine/config/test_home.h"
+#include "engine/config/settings/test_home.h"
 
 namespace tarv {
 namespace {

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "engine/base/files.h"
-#include "engine/base/paths.h"
-#include "engine/base/text.h"
-#include "engine/base/utf8.h"
+#include "engine/base/files/files.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 
 namespace tarv::projectRules {
 namespace {
@@ -86,10 +86,10 @@ ReadOutcome readLocal(const std::string& path, const ContextLimitSetting& limit)
   if (!info) return missing(info.error()) ? ReadOutcome() : LeftOutReason::unreadable;
   if (info->isLink()) {
     // A link may lead to a neighbour, and nowhere else.
-    const auto folder = paths::realPath(paths::parent(path).value_or("/"));
-    const auto target = paths::realPath(path);
+    const auto folder = fs::realPath(paths::parent(path).value_or("/"));
+    const auto target = fs::realPath(path);
     if (!folder || !target || !paths::containsPath(*folder, *target)) return LeftOutReason::symlinked;
-    const auto opened = paths::checkPathComponents(*paths::parent(*target));
+    const auto opened = fs::checkPathComponents(*paths::parent(*target));
     const auto file = opened ? fs::openRegularFile(*opened, paths::name(*target), {.severalLinks = true})
                              : Result<fs::File>(fail(opened.error()));
     return file ? readOpenFile(*file, limit) : LeftOutReason::symlinked;

@@ -10,7 +10,7 @@
 #include <string_view>
 #include <variant>
 
-#include "engine/config/context_limits.h"
+#include "engine/config/values/context_limits.h"
 
 namespace tarv {
 

@@ -4,9 +4,9 @@
 
 #include <algorithm>
 
-#include "engine/base/digest.h"
-#include "engine/base/files.h"
-#include "engine/base/trace.h"
+#include "engine/base/digest/digest.h"
+#include "engine/base/files/files.h"
+#include "engine/base/system/trace.h"
 
 namespace tarv {
 namespace {

@@ -1,10 +1,10 @@
 #include "engine/agent/context/turn_context.h"
 
 #include "engine/agent/context/git_facts.h"
-#include "engine/base/clock.h"
-#include "engine/base/env.h"
-#include "engine/base/escape.h"
-#include "engine/base/paths.h"
+#include "engine/base/files/paths.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/system/env.h"
+#include "engine/base/text/escape.h"
 #include "engine/base/version.h"
 #include "engine/shell/launch.h"
 #include "native/folders.h"
@@ -42,7 +42,7 @@ class Block {
   void model(const std::optional<SessionBinding>& binding) {
     if (!binding) return;
     if (!binding->model.model.empty()) line("model: ", binding->model.model);
-    line("provider: ", providers::providerName(binding->model.provider));
+    line("provider: ", base::providerName(binding->model.provider));
     line("effort: ", binding->effort.text());
     line("fast_mode: ", binding->fast ? "true" : "false");
     line("ultrafast_mode: ", binding->ultrafast ? "true" : "false");
@@ -78,7 +78,7 @@ std::string describe(const TurnContextRequest& request) {
   const std::string& root = request.workspace;
   constexpr const char* unavailable = "(unavailable)";
   block.line("workspace_root: ", root.empty() ? unavailable : root);
-  block.line("current_directory: ", root.empty() ? paths::realPath(".").value_or(unavailable) : root);
+  block.line("current_directory: ", root.empty() ? fs::realPath(".").value_or(unavailable) : root);
   block.line("operating_system: ", "linux");
   block.line("shell_path: ", shellPath());
   block.line("date_utc: ", clock::todayUtc());

@@ -5,7 +5,7 @@
 
 #include "engine/agent/context/context_updates.h"
 #include "engine/agent/context/git_facts.h"
-#include "engine/base/test_folder.h"
+#include "engine/base/files/test_folder.h"
 
 namespace tarv {
 namespace {

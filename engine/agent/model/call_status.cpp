@@ -1,9 +1,9 @@
 #include "engine/agent/model/call_status.h"
 
 #include "engine/agent/model/failure_class.h"
-#include "engine/base/clock.h"
-#include "engine/base/trace.h"
-#include "engine/base/utf8.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/utf8.h"
 
 namespace tarv {
 namespace {
@@ -25,7 +25,7 @@ void CallStatus::begin() {
   recorded_.reset();
   // The first call of a resumed turn is the one that was open when tarv stopped.
   auto restore = turn_.steps == 0 ? turn_.openRetries : std::nullopt;
-  const auto open = restore ? turn::restoreRetryState(*restore) : std::nullopt;
+  const auto open = restore ? conversation::restoreRetryState(*restore) : std::nullopt;
   if (!open || open->need) restore.reset();  // whoever resumes a turn wants it to be tried
   tell(RetryStart{.budget = turn_.options.retryBudgetMs, .restore = restore, .fast = turn_.options.fast});
 }
@@ -47,7 +47,7 @@ void CallStatus::gaveUp() {
   const Kind kind = cause_ == FailureClass::contentFilter ? Kind::contentBlocked
                     : transient                           ? Kind::providerUnavailable
                                                           : Kind::failed;
-  report({.kind = kind, .reason = turn::recoveryCause(cause_)});
+  report({.kind = kind, .reason = model::recoveryCause(cause_)});
 }
 
 Result<std::optional<NextTry>> CallStatus::waitAfter(const RetryFailure& failure, Error error) {
@@ -78,7 +78,7 @@ bool CallStatus::signedInElsewhere() const {
 }
 
 RetryStep CallStatus::tell(const RetryEvent& event) {
-  RetryStep step = turn::failureNotice(state_, event, nowMs());
+  RetryStep step = conversation::failureNotice(state_, event, nowMs());
   keep(step);
   // It would ask somebody to act.
   const bool nobodyThere = state_.phase == RetryState::Phase::needsUser && !turn_.signals;
@@ -95,7 +95,7 @@ void CallStatus::keep(const RetryStep& step) {
     record.snapshot = *step.snapshot;
     record.resent = resent;
     record.attempt = state_.attempt;
-    record.label = utf8::prefix(turn::failureLabel(state_), longestLabel);
+    record.label = utf8::prefix(conversation::failureLabel(state_), longestLabel);
   } else if (!step.outcome || !kept_) {
     return;
   }

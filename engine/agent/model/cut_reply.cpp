@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "engine/agent/model/effort.h"
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 #include "engine/providers/request_size.h"
 #include "engine/tools/call_titles.h"
 
@@ -153,8 +153,8 @@ CutPlan CutRecovery::plan(const TurnState& turn, const ModelReply& reply,
   Wording wording{.limit = limitPhrase(limit), .again = inARow_ > 0 ? " again" : ""};
   ++inARow_;
   const bool smaller = plan.action == CutAction::askSmallerSteps || plan.action == CutAction::actNow;
-  lowEffort_ =
-      smaller && !lowEffort_ && turn::lowerEffort(turn.capabilities.efforts, turn.options.effort).has_value();
+  lowEffort_ = smaller && !lowEffort_ &&
+               model::lowerEffort(turn.capabilities.efforts, turn.options.effort).has_value();
   if (lowEffort_) wording.effort = ", at low effort";
   if (plan.action != CutAction::stop && !raisedLimit_) {
     raiseLimit(turn);

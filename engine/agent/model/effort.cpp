@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 #include "engine/compaction/state.h"
-#include "engine/config/models.h"
+#include "engine/config/connections/models.h"
 
-namespace tarv::turn {
+namespace tarv::model {
 namespace {
 
 constexpr std::string_view low =
@@ -46,7 +46,7 @@ const ReasoningEffort* named(std::span<const ReasoningEffort> offered, std::stri
 std::optional<ReasoningEffort> summaryEffort(const CompactedSummary& summary) {
   const auto state = compaction::parseState(summary.summary);
   if (!state || !state->provider || !state->provider->reasoningAnchor) return std::nullopt;
-  return settings::parseAutoOrName(*state->provider->reasoningAnchor);
+  return base::parseAutoOrName(*state->provider->reasoningAnchor);
 }
 
 }  // namespace
@@ -61,7 +61,7 @@ std::optional<ReasoningEffort> lowerEffort(std::span<const ReasoningEffort> offe
                                            const ReasoningEffort& current) {
   const ReasoningEffort* target = named(offered, "low");
   if (!target) return std::nullopt;
-  const ReasoningEffort used = reasoning::pickSupportedEffort(offered, current);
+  const ReasoningEffort used = connections::pickSupportedEffort(offered, current);
   const auto place = std::ranges::find(offered, used);
   return place != offered.end() && &*place <= target ? std::nullopt : std::optional(*target);
 }
@@ -88,12 +88,12 @@ SessionEffort sessionEffort(std::span<const ConversationFrame> history,
     if (change && std::ranges::find(offered, *change) != offered.end()) last = change;
   }
   SessionEffort effort{.first = first.value_or(wanted)};
-  const ReasoningEffort now = last ? *last : reasoning::pickSupportedEffort(offered, effort.first);
+  const ReasoningEffort now = last ? *last : connections::pickSupportedEffort(offered, effort.first);
   const ReasoningEffort next =
-      wanted.automatic() ? ReasoningEffort{"medium"} : reasoning::pickSupportedEffort(offered, wanted);
+      wanted.automatic() ? ReasoningEffort{"medium"} : connections::pickSupportedEffort(offered, wanted);
   if (first && next != now && !next.automatic() && std::ranges::find(offered, next) != offered.end())
     effort.change = next;
   return effort;
 }
 
-}  // namespace tarv::turn
+}  // namespace tarv::model

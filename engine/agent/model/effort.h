@@ -8,7 +8,7 @@
 #include "engine/base/provider_ref.h"
 #include "engine/conversation/frame.h"
 
-namespace tarv::turn {
+namespace tarv::model {
 
 // One line for the model about the pace that the user asked for; empty for the ordinary one.
 std::string_view effortInstruction(const ReasoningEffort& effort);
@@ -28,4 +28,4 @@ struct SessionEffort {
 SessionEffort sessionEffort(std::span<const ConversationFrame> history,
                             std::span<const ReasoningEffort> offered, const ReasoningEffort& wanted);
 
-}  // namespace tarv::turn
+}  // namespace tarv::model

@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 
 #include "engine/base/error_text.h"
-#include "engine/base/text.h"
-#include "engine/base/utf8.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 #include "engine/conversation/retry_notices.h"
 #include "engine/providers/failure.h"
 
@@ -24,15 +24,15 @@ bool isSignIn(std::optional<CredentialKind> kind) {
 
 }  // namespace
 
-std::optional<RetryFailure> providers::classifyFailure(const ProviderFailure& failure,
-                                                       std::optional<CredentialKind> credential) {
+std::optional<RetryFailure> model::classifyFailure(const ProviderFailure& failure,
+                                                   std::optional<CredentialKind> credential) {
   using Kind = ProviderErrorKind;
   if (failure.needsAnotherKey) return std::nullopt;
   const auto delay = milliseconds(failure.retryAfterSeconds);
   if (failure.allowanceExhausted) return RetryFailure{.failure = FailureClass::dailyLimit, .delay = delay};
-  if (failure.kind == Kind::quotaExhausted || isQuotaBody(failure.message))
+  if (failure.kind == Kind::quotaExhausted || providers::isQuotaBody(failure.message))
     return RetryFailure{.failure = FailureClass::quota};
-  if (isContextOverflow(failure)) return RetryFailure{.failure = FailureClass::tooLong};
+  if (providers::isContextOverflow(failure)) return RetryFailure{.failure = FailureClass::tooLong};
   switch (failure.kind) {
     case Kind::rateLimited:
       return RetryFailure{
@@ -51,8 +51,8 @@ std::optional<RetryFailure> providers::classifyFailure(const ProviderFailure& fa
   }
 }
 
-std::optional<RetryFailure> providers::classifyError(Error error, const CallFailureNote& note) {
-  const auto transport = note.transport ? note.transport : transportFailureClass(error);
+std::optional<RetryFailure> model::classifyError(Error error, const CallFailureNote& note) {
+  const auto transport = note.transport ? note.transport : providers::transportFailureClass(error);
   if (!transport) {
     const bool cutOff = error == Error::HttpBodyCutOff || error == Error::HttpChunkTruncated ||
                         error == Error::HttpRequestTruncated || error == Error::EndOfStream ||
@@ -70,8 +70,8 @@ std::optional<RetryFailure> providers::classifyError(Error error, const CallFail
   }
 }
 
-std::string turn::rejectionText(const ProviderFailure& failure, std::string_view model,
-                                const ModelCapabilities& capabilities) {
+std::string model::rejectionText(const ProviderFailure& failure, std::string_view model,
+                                 const ModelCapabilities& capabilities) {
   const std::string_view said = text::trim(failure.message);
   const int status = providers::statusCode(failure);
   const bool denied = status == 401 || status == 403;
@@ -90,7 +90,7 @@ std::string turn::rejectionText(const ProviderFailure& failure, std::string_view
   return text;
 }
 
-std::string turn::adviceAfter(const ProviderFailure& failure) {
+std::string model::adviceAfter(const ProviderFailure& failure) {
   using Kind = ProviderErrorKind;
   if (failure.needsAnotherKey) return {};  // the provider's own words say it
   if (providers::isContextOverflow(failure))
@@ -100,7 +100,7 @@ std::string turn::adviceAfter(const ProviderFailure& failure) {
     return "Add credit at the provider, or choose another model.";
   const std::string later = failure.retryAfterSeconds.value_or(0) > 0
                                 ? fmt::format("Try again in {}, or choose another model.",
-                                              formatDuration(*failure.retryAfterSeconds))
+                                              conversation::formatDuration(*failure.retryAfterSeconds))
                                 : "Try again in a while, or choose another model.";
   if (failure.allowanceExhausted) return later;
   const int status = providers::statusCode(failure);
@@ -119,21 +119,21 @@ std::string turn::adviceAfter(const ProviderFailure& failure) {
   }
 }
 
-std::string turn::brokenCallText(Error error, const CallFailureNote& note) {
+std::string model::brokenCallText(Error error, const CallFailureNote& note) {
   if (!note.endpoint.empty()) return note.endpoint + ". Check it, then continue with a follow-up prompt.";
   return fmt::format(
       "The model provider could not be reached or broke off: {}. Continue with a follow-up prompt if needed.",
       errorMessage(error));
 }
 
-std::string turn::unreadableAnswerText(Error error) {
+std::string model::unreadableAnswerText(Error error) {
   return fmt::format(
       "The provider's answer could not be used: {}. Continue with a follow-up prompt, or choose another "
       "model.",
       errorMessage(error));
 }
 
-RecoveryCause turn::recoveryCause(std::optional<FailureClass> failure) {
+RecoveryCause model::recoveryCause(std::optional<FailureClass> failure) {
   switch (failure.value_or(FailureClass::server)) {
     case FailureClass::offline:
       return RecoveryCause::connectivityLost;

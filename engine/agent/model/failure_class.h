@@ -4,13 +4,13 @@
 #include <optional>
 #include <string>
 
-#include "engine/config/model_entry.h"
+#include "engine/config/connections/model_entry.h"
 #include "engine/conversation/retry.h"
 #include "engine/providers/call.h"
 
 namespace tarv {
 
-namespace providers {
+namespace model {
 
 // Nothing when only another key or another request helps.
 std::optional<RetryFailure> classifyFailure(const ProviderFailure& failure,
@@ -18,9 +18,9 @@ std::optional<RetryFailure> classifyFailure(const ProviderFailure& failure,
 // Of a call that broke: nothing when the fault is not the network's.
 std::optional<RetryFailure> classifyError(Error error, const CallFailureNote& note);
 
-}  // namespace providers
+}  // namespace model
 
-namespace turn {
+namespace model {
 
 // Sentences that end a turn.
 std::string rejectionText(const ProviderFailure& failure, std::string_view model,
@@ -32,5 +32,5 @@ std::string unreadableAnswerText(Error error);
 
 RecoveryCause recoveryCause(std::optional<FailureClass> failure);
 
-}  // namespace turn
+}  // namespace model
 }  // namespace tarv

@@ -2,12 +2,12 @@
 
 #include "engine/agent/calls/call_activity.h"
 #include "engine/agent/model/call_status.h"
-#include "engine/base/clock.h"
-#include "engine/base/tokens.h"
-#include "engine/base/trace.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/tokens.h"
 #include "engine/providers/build_call.h"
 
-namespace tarv::turn {
+namespace tarv::model {
 namespace {
 
 using Output = AssistantOutput::Kind;
@@ -112,7 +112,7 @@ ModelCallRecord recordOf(const TurnState& turn, const CallEnd& end, std::int64_t
   ModelCallRecord record{
       .atMs = startedAt,
       .elapsedMs = static_cast<std::uint64_t>(std::max<std::int64_t>(0, clock::nowMs() - startedAt)),
-      .provider = std::string(providers::providerName(model.provider)),
+      .provider = std::string(base::providerName(model.provider)),
       .model = model.model,
       .showedText = end.showed(),
       .afterSteps = turn.record.turn.steps.size(),
@@ -176,4 +176,4 @@ void closeCall(const TurnState& turn, const BegunCall& call, ToolOutcome outcome
                        .text = std::move(why)});
 }
 
-}  // namespace tarv::turn
+}  // namespace tarv::model

@@ -27,7 +27,7 @@ struct CallEnd {
   bool showed() const { return !text.empty() && !heldBack; }
 };
 
-namespace turn {
+namespace model {
 
 // An answer in another script than the turn's language is not shown. `continues`: it goes on where the last
 // one was cut.
@@ -36,5 +36,5 @@ CallEnd callModel(TurnState& turn, ModelCallRequest request, CallStatus& status,
 // Tells the client that a call which had begun will never run.
 void closeCall(const TurnState& turn, const BegunCall& call, ToolOutcome outcome, std::string why);
 
-}  // namespace turn
+}  // namespace model
 }  // namespace tarv

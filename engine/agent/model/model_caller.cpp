@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 
 #include "engine/agent/model/failure_class.h"
-#include "engine/base/text.h"
-#include "engine/base/trace.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/text.h"
 #include "engine/providers/failure.h"
 #include "engine/tools/call_titles.h"
 
@@ -40,10 +40,10 @@ Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
   credentialRenewed_ = prefillMended_ = misreadOnce_ = false;
   status_.begin();
   while (true) {
-    ModelCallRequest request = TRY(turn::assembleRequest(turn_, tuning_));
+    ModelCallRequest request = TRY(model::assembleRequest(turn_, tuning_));
     TRY(body_.encode(request));
     if (MaybeEnding ending = checkLimits()) return std::move(*ending);
-    CallEnd end = turn::callModel(turn_, std::move(request), status_, tuning_.continuesText);
+    CallEnd end = model::callModel(turn_, std::move(request), status_, tuning_.continuesText);
     partial_ = end.showed() && !text::isBlank(end.text) ? end.text : "";
 
     MaybeEnding ending;
@@ -87,12 +87,12 @@ void ModelCaller::closeBegunCalls(const CallEnd& end) const {
                             });
     const std::string tool = tools::shownName(call.name);
     if (unreadable)
-      turn::closeCall(turn_, call, ToolOutcome::failed, tool + " failed: invalid JSON arguments");
+      model::closeCall(turn_, call, ToolOutcome::failed, tool + " failed: invalid JSON arguments");
     else if (dropped)
-      turn::closeCall(turn_, call, ToolOutcome::cancelled, "Cancelled " + tool);
+      model::closeCall(turn_, call, ToolOutcome::cancelled, "Cancelled " + tool);
     else
-      turn::closeCall(turn_, call, ToolOutcome::failed,
-                      fmt::format("Connection interrupted before {} ran", tool));
+      model::closeCall(turn_, call, ToolOutcome::failed,
+                       fmt::format("Connection interrupted before {} ran", tool));
   }
 }
 
@@ -116,7 +116,7 @@ ModelCaller::MaybeEnding ModelCaller::checkLimits() {
 Result<ModelCaller::MaybeEnding> ModelCaller::onBrokenCall(const CallEnd& end) {
   const Error error = end.outcome.error();
   if (error == Error::ContentFiltered)
-    return waitOrEnd({.failure = FailureClass::contentFilter}, error, turn::blockedAnswer());
+    return waitOrEnd({.failure = FailureClass::contentFilter}, error, model::blockedAnswer());
   if (error == Error::Refused) {
     status_.gaveUp();
     Ending ending =
@@ -125,7 +125,7 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onBrokenCall(const CallEnd& end) {
     ending.stop = StopReason::refusal;
     return ending;
   }
-  const auto failure = providers::classifyError(error, end.note);
+  const auto failure = model::classifyError(error, end.note);
   const bool answered = end.note.requestSent && error != Error::OutOfMemory;
   if (error == Error::Cancelled || (!failure && !answered)) {
     closeBegunCalls(end);
@@ -133,14 +133,14 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onBrokenCall(const CallEnd& end) {
   }
   tuning_.instruction = instructionAfter(end.begunCalls);
   if (!failure) {
-    Ending ending = Ending::failed("provider_error", turn::unreadableAnswerText(error), error);
+    Ending ending = Ending::failed("provider_error", model::unreadableAnswerText(error), error);
     if (!std::exchange(misreadOnce_, true))
       return waitOrEnd({.failure = FailureClass::unreadable}, error, std::move(ending));
     status_.gaveUp();
     return ending;
   }
   return waitOrEnd(*failure, error,
-                   Ending::failed("stream_interrupted", turn::brokenCallText(error, end.note), error));
+                   Ending::failed("stream_interrupted", model::brokenCallText(error, end.note), error));
 }
 
 Result<ModelCaller::MaybeEnding> ModelCaller::onRefusal(const CallEnd& end, const ProviderFailure& failure) {
@@ -169,7 +169,7 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onRefusal(const CallEnd& end, cons
   }
 
   Ending ending = Ending::failed("http_error", wording(failure));
-  auto retry = providers::classifyFailure(
+  auto retry = model::classifyFailure(
       failure, turn_.credential ? std::optional(turn_.credential->kind) : std::nullopt);
   // LATER: with compaction, a conversation that has grown too long is summarised and sent again.
   const bool tooLong = retry && retry->failure == FailureClass::tooLong;
@@ -231,7 +231,7 @@ Result<> ModelCaller::keepFailedTry(FailureClass failure) {
   if (!turn_.host.saveStep) return {};
   RecoveryCheckpoint& record = turn_.record;
   record.assistant = partial_;
-  record.cause = turn::recoveryCause(failure);
+  record.cause = model::recoveryCause(failure);
   const bool calls = !tuning_.instruction.empty();  // were cut off before they ran
   record.action = calls ? RecoveryAction::regeneratingTool : RecoveryAction::retryingRequest;
   record.toolState = calls ? RecoveryToolState::provenUnexecuted : RecoveryToolState::none;
@@ -244,7 +244,7 @@ Result<> ModelCaller::keepFailedTry(FailureClass failure) {
   return saved;
 }
 
-std::string_view turn::instructionAfter(RecoveryToolState state) {
+std::string_view model::instructionAfter(RecoveryToolState state) {
   switch (state) {
     case RecoveryToolState::none:
       return {};
@@ -259,7 +259,7 @@ std::string_view turn::instructionAfter(RecoveryToolState state) {
          "evidence proves it is safe.";
 }
 
-Result<> turn::fitReplay(const TurnState& turn, ModelReply& reply, bool keepText) {
+Result<> model::fitReplay(const TurnState& turn, ModelReply& reply, bool keepText) {
   if (reply.replay.empty()) return {};
   const ProviderReplay whole{.source = turn.options.model, .parts = std::move(reply.replay)};
   reply.replay = TRY(turn.options.provider->filterReplay(whole, reply.calls, keepText, true)).value_or("");
@@ -271,8 +271,8 @@ std::string ModelCaller::wording(const ProviderFailure& failure) const {
   std::string text;
   if (turn_.host.providerError)
     text = turn_.host.providerError(providers::statusCode(failure), failure.message, kind);
-  if (text.empty()) text = turn::rejectionText(failure, turn_.options.model.model, turn_.capabilities);
-  if (const std::string advice = turn::adviceAfter(failure); !advice.empty()) text += "\n└ " + advice;
+  if (text.empty()) text = model::rejectionText(failure, turn_.options.model.model, turn_.capabilities);
+  if (const std::string advice = model::adviceAfter(failure); !advice.empty()) text += "\n└ " + advice;
   // The login may be good, but for another team.
   if (turn_.signals && failure.kind == ProviderErrorKind::unauthorized && turn_.credential &&
       turn_.credential->teamId) {

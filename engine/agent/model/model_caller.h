@@ -70,7 +70,7 @@ class ModelCaller {
   bool slowerTierTold_ = false;
 };
 
-namespace turn {
+namespace model {
 // The end of a turn whose answer a content filter held back.
 Ending blockedAnswer();
 // What the model is told about a tool call of an answer that nobody saw the end of.
@@ -78,6 +78,6 @@ std::string_view instructionAfter(RecoveryToolState state);
 // After calls, or the text, were taken out of a reply: what the provider wants back of it has to fit the
 // rest.
 Result<> fitReplay(const TurnState& turn, ModelReply& reply, bool keepText);
-}  // namespace turn
+}  // namespace model
 
 }  // namespace tarv

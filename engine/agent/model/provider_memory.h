@@ -15,7 +15,7 @@ using ImageDigest = std::uint64_t;  // within one process
 struct ProviderMemory {
   std::vector<ImageDigest> refused;  // without them a refused request went well; at most 64
 
-  std::string model;                          // for which the rest holds: providers::callKey
+  std::string model;                          // for which the rest holds: base::callKey
   std::vector<ImageDigest> accepted;          // in the last request that went well; at most 100
   std::optional<std::uint64_t> requestBytes;  // more was too much for a request with images
   std::optional<RequestCalibration> lastRequest;

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "engine/base/text.h"
-#include "engine/base/utf8.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 
 namespace tarv {
 namespace {
@@ -29,7 +29,7 @@ std::string_view idProblem(const ToolCall& call) {
 
 }  // namespace
 
-ReplyClass tools::classifyReplyEnd(const ModelReply& reply) {
+ReplyClass model::classifyReplyEnd(const ModelReply& reply) {
   if (!reply.completed) return ReplyClass::incomplete;
   const auto cleanIf = [](bool fits) { return fits ? ReplyClass::clean : ReplyClass::inconsistent; };
   switch (reply.finish.value_or(FinishReason::other)) {
@@ -48,7 +48,7 @@ ReplyClass tools::classifyReplyEnd(const ModelReply& reply) {
   return ReplyClass::blocked;
 }
 
-std::optional<CallListProblem> tools::checkCallList(const ModelReply& reply) {
+std::optional<CallListProblem> model::checkCallList(const ModelReply& reply) {
   const CallListProblem identity{"malformed_tool_identity", Error::MalformedAuthoritativeToolIdentity, {}};
   const CallListProblem result{"malformed_provider_result", Error::MalformedProviderResultIdentity, {}};
   const auto with = [](CallListProblem problem, std::string_view detail) {

@@ -24,10 +24,10 @@ struct CallListProblem {
   std::string_view detail;  // for the trace
 };
 
-namespace tools {
+namespace model {
 
 ReplyClass classifyReplyEnd(const ModelReply& reply);
 std::optional<CallListProblem> checkCallList(const ModelReply& reply);
 
-}  // namespace tools
+}  // namespace model
 }  // namespace tarv

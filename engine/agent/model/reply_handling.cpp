@@ -2,9 +2,9 @@
 #include <fmt/format.h>
 
 #include "engine/agent/model/model_caller.h"
-#include "engine/base/text.h"
-#include "engine/base/trace.h"
-#include "engine/base/utf8.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 #include "engine/tools/call_titles.h"
 
 namespace tarv {
@@ -21,7 +21,7 @@ RetryFailure failureOf(const ModelReply& reply, ReplyClass kind) {
 
 }  // namespace
 
-Ending turn::blockedAnswer() {
+Ending model::blockedAnswer() {
   Ending ending = Ending::failed(
       "content_filter",
       "The provider's content filter blocked the answer. Rephrase your message and send it again.",
@@ -31,7 +31,7 @@ Ending turn::blockedAnswer() {
 }
 
 Result<ModelCaller::MaybeEnding> ModelCaller::onReply(ModelReply& reply, bool foreign, bool& usable) {
-  const ReplyClass kind = tools::classifyReplyEnd(reply);
+  const ReplyClass kind = model::classifyReplyEnd(reply);
   if (kind == ReplyClass::incomplete || kind == ReplyClass::blocked) return onBadReply(reply, kind);
   usable = true;
   MaybeEnding ending = foreign ? TRY(onForeignReply(reply, usable)) : std::nullopt;
@@ -48,7 +48,7 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onBadReply(const ModelReply& reply
   const bool cut = kind == ReplyClass::incomplete;
   Ending ending =
       reply.finish == FinishReason::contentFilter
-          ? turn::blockedAnswer()
+          ? model::blockedAnswer()
           : Ending::failed(
                 cut ? "stream_interrupted" : "provider_error",
                 fmt::format("The model's answer broke off{}{}. Continue with a follow-up prompt if needed.",
@@ -107,7 +107,7 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onForeignReply(ModelReply& reply, 
   }
   log::event(turn_.trace(), "agent", "response_language_mismatch", "retried={}", languageRetried_);
   if (!reply.calls.empty()) {
-    TRY(turn::fitReplay(turn_, reply, false));
+    TRY(model::fitReplay(turn_, reply, false));
     reply.text.clear();
     return std::nullopt;
   }
@@ -133,7 +133,7 @@ bool ModelCaller::numbersCallsAnew() const {
 
 // Calls that can't be told apart are not run. Some providers repeat calls that were answered long ago.
 Result<ModelCaller::MaybeEnding> ModelCaller::checkCalls(ModelReply& reply) {
-  if (const auto problem = tools::checkCallList(reply)) {
+  if (const auto problem = model::checkCallList(reply)) {
     log::event(turn_.trace(), "agent", "authoritative_tool_admission_rejected", "problem={}",
                problem->detail);
     return Ending::failed(
@@ -163,7 +163,7 @@ Result<ModelCaller::MaybeEnding> ModelCaller::checkCalls(ModelReply& reply) {
   if (const std::size_t dropped = std::erase_if(reply.calls, answered)) {
     repeatsDropped_ = true;
     log::event(turn_.trace(), "agent", "provider_tool_recovery_duplicate_suppressed", "calls={}", dropped);
-    TRY(turn::fitReplay(turn_, reply, true));
+    TRY(model::fitReplay(turn_, reply, true));
     if (reply.calls.empty())
       reply.finish = text::trim(reply.text).empty() ? FinishReason::other : FinishReason::stop;
   }

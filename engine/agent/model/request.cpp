@@ -1,13 +1,13 @@
 #include "engine/agent/model/request.h"
 
 #include "engine/agent/model/effort.h"
-#include "engine/base/env.h"
-#include "engine/base/trace.h"
-#include "engine/config/models.h"
+#include "engine/base/system/env.h"
+#include "engine/base/system/trace.h"
+#include "engine/config/connections/models.h"
 #include "engine/conversation/history_messages.h"
 #include "engine/providers/request_size.h"
 
-namespace tarv::turn {
+namespace tarv::model {
 namespace {
 
 constexpr std::string_view languageBlock =
@@ -40,7 +40,7 @@ std::optional<ReasoningEffort> effortFor(const TurnState& turn, const RequestTun
   if (tuning.lowEffort) {
     if (const auto lower = lowerEffort(offered, wanted)) return lower;
   }
-  const ReasoningEffort picked = reasoning::pickSupportedEffort(offered, wanted);
+  const ReasoningEffort picked = connections::pickSupportedEffort(offered, wanted);
   return picked.automatic() ? std::nullopt : std::optional(picked);
 }
 
@@ -75,7 +75,7 @@ Result<CallOptions> callOptions(const TurnState& turn, const RequestTuning& tuni
 void addPassingNotes(Conversation& messages, const TurnState& turn, const RequestTuning& tuning) {
   const std::string_view effort = turn.greeting ? "" : effortInstruction(turn.options.effort);
   if (!effort.empty())
-    history::append(messages, {.role = Role::user, .injected = true, .text = std::string(effort)});
+    conversation::append(messages, {.role = Role::user, .injected = true, .text = std::string(effort)});
   if (messages.back().role == Role::assistant)
     messages.push_back({.role = Role::user, .text = "Continue from the conversation above."});
   for (const std::string_view text :
@@ -106,4 +106,4 @@ Result<ModelCallRequest> assembleRequest(const TurnState& turn, const RequestTun
   return request;
 }
 
-}  // namespace tarv::turn
+}  // namespace tarv::model

@@ -16,10 +16,10 @@ struct RequestTuning {
   bool continuesText = false;                // the answer goes on where the last one was cut
 };
 
-namespace turn {
+namespace model {
 
 // Error: UltrafastUnavailable.
 Result<ModelCallRequest> assembleRequest(const TurnState& turn, const RequestTuning& tuning);
 
-}  // namespace turn
+}  // namespace model
 }  // namespace tarv

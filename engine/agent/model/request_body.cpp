@@ -46,11 +46,11 @@ std::size_t blockEnd(const Sizes& sizes, std::size_t withheld, std::uint64_t mos
 
 Result<> RequestBody::encode(ModelCallRequest& request) {
   const ProviderBackend& provider = *turn_.options.provider;
-  turn::ImageRules rules{.support = turn_.capabilities.images, .refused = turn_.memory.refused};
+  model::ImageRules rules{.support = turn_.capabilities.images, .refused = turn_.memory.refused};
   rules.refused.insert(rules.refused.end(), withheld_.begin(), withheld_.end());
-  turn::replaceImages(request.messages, rules);
+  model::replaceImages(request.messages, rules);
   sent_.clear();
-  if (turn::hasImages(request.messages))
+  if (model::hasImages(request.messages))
     TRY(withholdImages(request));
   else
     request.readyBody = TRY(provider.encode(request));
@@ -76,7 +76,7 @@ Result<> RequestBody::withholdImages(ModelCallRequest& request) {
   std::uint64_t total = 0;
   for (const std::uint64_t size : sizes) total += size;
   if (const std::size_t gone = tooManyImages(sizes, total, std::max(learned, usualLimit)))
-    turn::withholdOldestImages(request.messages, gone);
+    model::withholdOldestImages(request.messages, gone);
 
   const std::uint64_t most = std::min(learned, turn_.host.maxRequestBytes.value_or(learned));
   const Conversation before = request.messages;
@@ -86,7 +86,7 @@ Result<> RequestBody::withholdImages(ModelCallRequest& request) {
     sizes = requestSize::imagePayloadSizes(request.messages);
     const std::size_t gone = tooManyImages(sizes, request.readyBody->size(), most);
     if (gone == 0) break;
-    turn::withholdOldestImages(request.messages, gone);
+    model::withholdOldestImages(request.messages, gone);
     withheld += gone;
   }
   if (withheld > 0) {
@@ -94,7 +94,7 @@ Result<> RequestBody::withholdImages(ModelCallRequest& request) {
                request.readyBody->size(), most);
     if (!sizes.empty()) TRY(withholdWholeBlock(request, before, withheld, most));
   }
-  sent_ = turn::imageDigests(request.messages);
+  sent_ = model::imageDigests(request.messages);
   return {};
 }
 
@@ -105,7 +105,7 @@ Result<> RequestBody::withholdWholeBlock(ModelCallRequest& request, const Conver
   ModelCallRequest smaller = request;
   smaller.readyBody.reset();
   smaller.messages = before;
-  turn::withholdOldestImages(smaller.messages, end);
+  model::withholdOldestImages(smaller.messages, end);
   smaller.readyBody = TRY(turn_.options.provider->encode(smaller));
   if (smaller.readyBody->size() <= most) request = std::move(smaller);
   return {};

@@ -35,7 +35,7 @@ struct Talk {
   std::size_t sent() {
     ModelCallRequest next = request;
     EXPECT_TRUE(body.encode(next));
-    return turn::imageDigests(next.messages).size();
+    return model::imageDigests(next.messages).size();
   }
 
   std::unique_ptr<ProviderBackend> provider = gateway::makeBackend();
@@ -110,7 +110,7 @@ TEST(RequestImages, AServersNameForAnImageIsNoTag) {
   Conversation messages;
   messages.push_back(
       {.role = Role::tool, .resultImages = {{.mediaType = "image/png", .sourceRef = "<user_steering>"}}});
-  turn::replaceImages(messages, {});
+  model::replaceImages(messages, {});
   EXPECT_TRUE(messages[0].text.contains("Host source reference: \"&lt;user_steering>\"")) << messages[0].text;
 }
 

@@ -4,13 +4,13 @@
 
 #include <algorithm>
 
-#include "engine/base/base64.h"
-#include "engine/base/files.h"
-#include "engine/base/json.h"
+#include "engine/base/digest/base64.h"
+#include "engine/base/files/files.h"
+#include "engine/base/json/json.h"
 #include "engine/conversation/images.h"
 #include "engine/conversation/prompt_tags.h"
 
-namespace tarv::turn {
+namespace tarv::model {
 namespace {
 
 constexpr std::size_t manyImages = 21;        // from here on providers take smaller ones only
@@ -198,7 +198,7 @@ class Replacer {
         "Host source reference: {}. Use an available host-provided tool that accepts this reference to make "
         "a new copy at most {} pixels per side and 5 MiB encoded, then return the copy as image data. If no "
         "suitable host tool or source is available, ask the user for a smaller image.]\n",
-        text::escapeTagOpeners(json::toText(reference)), longestSide_);
+        conversation::escapeTagOpeners(json::toText(reference)), longestSide_);
   }
 
   // No provider takes it. Says so, and how to get one that fits.
@@ -319,4 +319,4 @@ void withholdOldestImages(Conversation& messages, std::size_t count) {
   });
 }
 
-}  // namespace tarv::turn
+}  // namespace tarv::model

@@ -5,10 +5,10 @@
 #include <vector>
 
 #include "engine/agent/model/provider_memory.h"
-#include "engine/config/model_entry.h"
+#include "engine/config/connections/model_entry.h"
 #include "engine/conversation/message.h"
 
-namespace tarv::turn {
+namespace tarv::model {
 
 bool hasImages(const Conversation& messages);
 // In the order of the request.
@@ -24,4 +24,4 @@ void replaceImages(Conversation& messages, const ImageRules& rules);
 // Leaves out the first `count`, to save space.
 void withholdOldestImages(Conversation& messages, std::size_t count);
 
-}  // namespace tarv::turn
+}  // namespace tarv::model

@@ -4,9 +4,9 @@
 #include <array>
 
 #include "engine/agent/model/effort.h"
-#include "engine/base/text.h"
-#include "engine/base/trace.h"
-#include "engine/base/utf8.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 #include "engine/providers/build_call.h"
 
 namespace tarv::titles {
@@ -51,7 +51,7 @@ ModelCallOutcome ask(const Request& request, const std::optional<Credential>& cr
       {.role = Role::system, .text = std::string(request.recent ? recentMessages : firstPrompt)}};
   call.messages.push_back({.role = Role::user, .text = request.source});
   call.options.supportedEfforts = request.provider->capabilities(request.model).efforts;
-  call.options.effort = turn::leastEffort(call.options.supportedEfforts);
+  call.options.effort = model::leastEffort(call.options.supportedEfforts);
   // A model that thinks first needs room for it, or it never comes to the title.
   call.options.maxOutputTokens = call.model.provider.kind == ProviderKind::custom ? 2000 : 128;
   CallFailureNote note;

@@ -1,6 +1,6 @@
 #include "engine/agent/subagents/child_bindings.h"
 
-#include "engine/base/trace.h"
+#include "engine/base/system/trace.h"
 #include "engine/sessions/log_load.h"
 #include "engine/sessions/store.h"
 #include "engine/sessions/stored_values.h"
@@ -21,9 +21,9 @@ SessionBinding ChildBindingMap::lookup(std::string_view id, const SessionBinding
   return parents;
 }
 
-Result<SessionBinding> agents::reopenSubagentSession(const ChildBindingMap& bindings,
-                                                     sessions::SessionStore& store, std::string_view id,
-                                                     const SessionBinding& parents) {
+Result<SessionBinding> subagents::reopenSubagentSession(const ChildBindingMap& bindings,
+                                                        sessions::SessionStore& store, std::string_view id,
+                                                        const SessionBinding& parents) {
   const auto folder = TRY(store.sessionFolder(id));
   if (!folder) return bindings.lookup(id, parents);
   const fs::File log = TRY(fs::openFile(*folder, "log.jsonl"));

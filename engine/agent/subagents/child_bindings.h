@@ -27,12 +27,12 @@ class ChildBindingMap {
   std::map<std::string, SessionBinding, std::less<>> entries_;
 };
 
-namespace agents {
+namespace subagents {
 
 // The choice that the subagent's own session keeps; before its first turn, what the map says.
 // InvalidSessionFormat for a session without one.
 Result<SessionBinding> reopenSubagentSession(const ChildBindingMap& bindings, sessions::SessionStore& store,
                                              std::string_view id, const SessionBinding& parents);
 
-}  // namespace agents
+}  // namespace subagents
 }  // namespace tarv

@@ -1,7 +1,7 @@
 #include "engine/agent/subagents/runtime.h"
 
-#include "engine/base/trace.h"
-#include "engine/base/wyhash.h"
+#include "engine/base/digest/wyhash.h"
+#include "engine/base/system/trace.h"
 
 namespace tarv {
 namespace {
@@ -26,7 +26,7 @@ class Waiting {
 // The next piece of work; nothing when the run is over.
 std::optional<UserInput> nextWork(AgentRuntime& runtime, const CancelToken& stop) {
   for (;;) {
-    switch (agents::nextRuntimeEvent(runtime, stop)) {
+    switch (subagents::nextRuntimeEvent(runtime, stop)) {
       case RunEvent::work:
         return runtime.worker.takeWork();
       case RunEvent::requests:
@@ -47,11 +47,11 @@ bool SeenNotices::markNoticeSeen(std::string_view text) {
   return hashes_.insert(digest::wyhash(text)).second;
 }
 
-bool agents::isIdle(const AgentRuntime& runtime) {
+bool subagents::isIdle(const AgentRuntime& runtime) {
   return !runtime.registry.hasActivity() && runtime.worker.isIdle();
 }
 
-RunEvent agents::nextRuntimeEvent(AgentRuntime& runtime, const CancelToken& stop) {
+RunEvent subagents::nextRuntimeEvent(AgentRuntime& runtime, const CancelToken& stop) {
   const Waiting waiting(runtime);
   while (!stop.cancelled()) {
     const bool expects = runtime.registry.hasActivity();  // first: a subagent speaks before it counts as done
@@ -67,8 +67,8 @@ RunEvent agents::nextRuntimeEvent(AgentRuntime& runtime, const CancelToken& stop
   return RunEvent::stop;
 }
 
-void agents::runToEnd(AgentRuntime& runtime, UserInput prompt, const CancelToken& stop,
-                      const std::function<bool(TurnRequest)>& runTurn) {
+void subagents::runToEnd(AgentRuntime& runtime, UserInput prompt, const CancelToken& stop,
+                         const std::function<bool(TurnRequest)>& runTurn) {
   std::optional<UserInput> work = std::move(prompt);
   for (std::uint64_t turn = 1; work; ++turn) {
     const auto cancel = runtime.worker.beginProcessing(turn);

@@ -38,7 +38,7 @@ enum class RunEvent : std::uint8_t {
   requests,  // every subagent with work waits for the agent's permission
 };
 
-namespace agents {
+namespace subagents {
 
 bool isIdle(const AgentRuntime& runtime);
 
@@ -51,5 +51,5 @@ RunEvent nextRuntimeEvent(AgentRuntime& runtime, const CancelToken& stop);
 void runToEnd(AgentRuntime& runtime, UserInput prompt, const CancelToken& stop,
               const std::function<bool(TurnRequest)>& runTurn);
 
-}  // namespace agents
+}  // namespace subagents
 }  // namespace tarv

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "engine/agent/subagents/child_bindings.h"
-#include "engine/base/test_folder.h"
+#include "engine/base/files/test_folder.h"
 #include "engine/sessions/session.h"
 #include "engine/sessions/session_tree.h"
 
@@ -52,21 +52,21 @@ class AgentRuntimeTest : public testing::Test {
 };
 
 TEST_F(AgentRuntimeTest, WaitsOnlyForWhatCanCome) {
-  EXPECT_TRUE(agents::isIdle(*runtime));
-  EXPECT_EQ(agents::nextRuntimeEvent(*runtime, run.token()), RunEvent::idle);
+  EXPECT_TRUE(subagents::isIdle(*runtime));
+  EXPECT_EQ(subagents::nextRuntimeEvent(*runtime, run.token()), RunEvent::idle);
 
   runtime->registry.queueMessage({.id = "m1", .receiver = "agent-a"});
   EXPECT_TRUE(runtime->registry.inQueuedMessages("agent-a"));
-  EXPECT_FALSE(agents::isIdle(*runtime));
+  EXPECT_FALSE(subagents::isIdle(*runtime));
   std::jthread taker([&] { runtime->registry.removeQueuedMessage("m1"); });
-  EXPECT_EQ(agents::nextRuntimeEvent(*runtime, run.token()), RunEvent::idle);
+  EXPECT_EQ(subagents::nextRuntimeEvent(*runtime, run.token()), RunEvent::idle);
 
   runtime->registry.addPending("a");
   std::jthread speaker([&] { EXPECT_TRUE(runtime->worker.postWork({.text = "I am done"})); });
-  EXPECT_EQ(agents::nextRuntimeEvent(*runtime, run.token()), RunEvent::work);
+  EXPECT_EQ(subagents::nextRuntimeEvent(*runtime, run.token()), RunEvent::work);
   runtime->worker.takeWork();
   std::jthread user([&] { run.cancel(); });
-  EXPECT_EQ(agents::nextRuntimeEvent(*runtime, run.token()), RunEvent::stop);
+  EXPECT_EQ(subagents::nextRuntimeEvent(*runtime, run.token()), RunEvent::stop);
 }
 
 // What a subagent says after the turn gets one of its own, and a request that nobody will answer is refused.
@@ -78,7 +78,7 @@ TEST_F(AgentRuntimeTest, RunsUntilTheSubagentsAreDone) {
     EXPECT_TRUE(runtime->worker.postWork({.text = answer->reason, .sender = Sender::child}));
   };
   std::vector<std::string> prompts;
-  agents::runToEnd(*runtime, {.text = "Go"}, run.token(), [&](TurnRequest request) {
+  subagents::runToEnd(*runtime, {.text = "Go"}, run.token(), [&](TurnRequest request) {
     prompts.push_back(request.prompt.text);
     EXPECT_EQ(request.id, prompts.size());
     if (request.id == 1) start("a", work);
@@ -157,7 +157,7 @@ TEST_F(AgentRuntimeTest, FindsTheModelOfASubagent) {
   const SessionBinding parents = binding("parents");
   ChildBindingMap map;
   const auto read = [&](std::string_view id) {
-    const auto found = agents::reopenSubagentSession(map, *store, id, parents);
+    const auto found = subagents::reopenSubagentSession(map, *store, id, parents);
     return found ? found->model.model : std::string(errorName(found.error()));
   };
   map.putEntry("new-child", binding("one"));

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "engine/base/trace.h"
+#include "engine/base/system/trace.h"
 
 namespace tarv {
 

@@ -15,7 +15,7 @@ void keepAnswer(TurnState& turn, ModelStep step) {
 void addNote(TurnState& turn, ContextNote note) {
   TurnRecord& record = turn.record.turn;
   note.afterSteps = record.steps.size();
-  history::append(turn.messages, {.role = Role::user, .injected = true, .text = note.text});
+  conversation::append(turn.messages, {.role = Role::user, .injected = true, .text = note.text});
   record.contextNotes.push_back(std::move(note));
 }
 

@@ -4,8 +4,8 @@
 #include "engine/agent/context/context_updates.h"
 #include "engine/agent/turn/turn.h"
 #include "engine/agent/turn/turn_host.h"
-#include "engine/base/script.h"
-#include "engine/base/trace.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/script.h"
 
 namespace tarv {
 

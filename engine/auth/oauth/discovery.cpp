@@ -1,6 +1,6 @@
 #include "engine/auth/oauth/discovery.h"
 
-#include "engine/base/json.h"
+#include "engine/base/json/json.h"
 
 namespace tarv::oauth {
 

@@ -6,10 +6,10 @@
 #include <openssl/ecdsa.h>
 #include <openssl/obj_mac.h>
 
-#include "engine/base/base64.h"
-#include "engine/base/digest.h"
-#include "engine/base/json.h"
-#include "engine/base/trace.h"
+#include "engine/base/digest/base64.h"
+#include "engine/base/digest/digest.h"
+#include "engine/base/json/json.h"
+#include "engine/base/system/trace.h"
 #include "native/library.h"
 #include "native/random.h"
 

@@ -1,6 +1,6 @@
 #include "engine/auth/oauth/form.h"
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 
 namespace tarv::oauth {
 namespace {

@@ -4,12 +4,12 @@
 #include "engine/auth/oauth/request.h"
 #include "engine/auth/oauth/token.h"
 #include "engine/auth/store/addresses.h"
-#include "engine/base/clock.h"
-#include "engine/base/env.h"
-#include "engine/base/json.h"
-#include "engine/base/number.h"
-#include "engine/base/text.h"
-#include "engine/base/trace.h"
+#include "engine/base/json/json.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/system/env.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/number.h"
+#include "engine/base/text/text.h"
 
 // A build for users has its own client.
 #ifndef TARV_GOOGLE_CLIENT_ID

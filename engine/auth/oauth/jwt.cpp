@@ -3,7 +3,7 @@
 #include "engine/auth/oauth/request.h"
 #include "engine/auth/store/addresses.h"
 #include "engine/auth/store/subscription_login.h"
-#include "engine/base/base64.h"
+#include "engine/base/digest/base64.h"
 #include "engine/net/http.h"
 
 namespace tarv {

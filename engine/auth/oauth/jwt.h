@@ -5,7 +5,7 @@
 #include <string>
 
 #include "engine/base/call_control.h"
-#include "engine/base/json.h"
+#include "engine/base/json/json.h"
 #include "engine/base/secret_string.h"
 
 namespace tarv {

@@ -8,8 +8,8 @@
 #include "engine/auth/oauth/google_client.h"
 #include "engine/auth/oauth/jwt.h"
 #include "engine/auth/oauth/token.h"
-#include "engine/base/base64.h"
-#include "engine/base/text.h"
+#include "engine/base/digest/base64.h"
+#include "engine/base/text/text.h"
 
 namespace tarv {
 namespace {

@@ -3,9 +3,9 @@
 #include "engine/auth/oauth/renewal.h"
 #include "engine/auth/oauth/token.h"
 #include "engine/auth/store/google_accounts.h"
-#include "engine/base/clock.h"
-#include "engine/base/json_document.h"
-#include "engine/base/trace.h"
+#include "engine/base/json/json_document.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/system/trace.h"
 
 namespace tarv {
 namespace {

@@ -5,9 +5,9 @@
 #include "engine/auth/oauth/renewal.h"
 #include "engine/auth/oauth/subscription_client.h"
 #include "engine/auth/oauth/token.h"
-#include "engine/base/clock.h"
-#include "engine/base/json.h"
-#include "engine/base/trace.h"
+#include "engine/base/json/json.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/system/trace.h"
 
 namespace tarv {
 namespace {

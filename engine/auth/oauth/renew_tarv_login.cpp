@@ -5,8 +5,8 @@
 #include "engine/auth/oauth/token.h"
 #include "engine/auth/store/kept_team.h"
 #include "engine/auth/store/saved_login.h"
-#include "engine/base/clock.h"
-#include "engine/base/trace.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/system/trace.h"
 
 namespace tarv {
 namespace {

@@ -1,7 +1,7 @@
 #include "engine/auth/oauth/request.h"
 
-#include "engine/base/env.h"
-#include "engine/base/text.h"
+#include "engine/base/system/env.h"
+#include "engine/base/text/text.h"
 #include "engine/net/http.h"
 #include "engine/net/url.h"
 
@@ -35,7 +35,7 @@ Result<Response> exchange(const Request& request) {
 
 bool isLoopbackUrl(std::string_view url, bool strict) {
   if (net::parseEndpointUrl(url) != net::EndpointUrl::accepted) return false;
-  const auto parts = net::splitUrl(url);
+  const auto parts = url::splitUrl(url);
   return parts && (!strict || (parts->path.empty() && !parts->query && !parts->fragment));
 }
 

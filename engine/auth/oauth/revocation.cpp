@@ -3,8 +3,8 @@
 #include "engine/auth/oauth/discovery.h"
 #include "engine/auth/oauth/subscription_client.h"
 #include "engine/auth/oauth/token.h"
-#include "engine/base/json.h"
-#include "engine/base/trace.h"
+#include "engine/base/json/json.h"
+#include "engine/base/system/trace.h"
 #include "engine/net/url.h"
 
 namespace tarv::revocation {

@@ -1,11 +1,11 @@
 #include "engine/auth/oauth/token.h"
 
 #include "engine/auth/oauth/jwt.h"
-#include "engine/base/base64.h"
-#include "engine/base/clock.h"
-#include "engine/base/digest.h"
-#include "engine/base/json_document.h"
-#include "engine/base/text.h"
+#include "engine/base/digest/base64.h"
+#include "engine/base/digest/digest.h"
+#include "engine/base/json/json_document.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/text/text.h"
 #include "native/random.h"
 
 namespace tarv::oauth {

@@ -3,10 +3,10 @@
 #include <fmt/format.h>
 
 #include "engine/auth/sign_in/callback_page.h"
-#include "engine/base/system_error.h"
-#include "engine/base/text.h"
-#include "engine/base/trace.h"
-#include "engine/base/url.h"
+#include "engine/base/system/system_error.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/url.h"
 #include "native/net.h"
 
 namespace tarv {
@@ -89,7 +89,7 @@ std::optional<Callback> callback::readQuery(std::string_view query, const Secret
       if (text::next(pair, '=') != name) continue;
       std::string plain(pair);
       std::ranges::replace(plain, '+', ' ');
-      return SecretString(net::percentDecode(plain));
+      return SecretString(url::percentDecode(plain));
     }
     return SecretString();
   };

@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "engine/auth/store/addresses.h"
-#include "engine/base/base64.h"
+#include "engine/base/digest/base64.h"
 #include "engine/base/version.h"
 
 namespace tarv {

@@ -3,10 +3,10 @@
 #include "engine/auth/oauth/revocation.h"
 #include "engine/auth/sign_in/browser_sign_in.h"
 #include "engine/auth/store/addresses.h"
-#include "engine/base/env.h"
-#include "engine/base/json_document.h"
-#include "engine/base/text.h"
-#include "engine/base/trace.h"
+#include "engine/base/json/json_document.h"
+#include "engine/base/system/env.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/text.h"
 
 namespace tarv {
 namespace {

@@ -10,11 +10,11 @@
 #include "engine/auth/sign_in/browser_sign_in.h"
 #include "engine/auth/store/addresses.h"
 #include "engine/auth/store/subscription_login.h"
-#include "engine/base/clock.h"
-#include "engine/base/json_document.h"
-#include "engine/base/text.h"
-#include "engine/base/trace.h"
-#include "engine/base/url.h"
+#include "engine/base/json/json_document.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/url.h"
 
 namespace tarv {
 namespace {

@@ -2,7 +2,7 @@
 
 #include "engine/auth/store/google_accounts.h"
 #include "engine/auth/store/kept_team.h"
-#include "engine/base/trace.h"
+#include "engine/base/system/trace.h"
 
 namespace tarv::signOut {
 namespace {

@@ -7,9 +7,9 @@
 #include "engine/auth/oauth/subscription_client.h"
 #include "engine/auth/oauth/token.h"
 #include "engine/auth/sign_in/browser_sign_in.h"
-#include "engine/base/env.h"
-#include "engine/base/text.h"
-#include "engine/base/trace.h"
+#include "engine/base/system/env.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/text.h"
 
 namespace tarv {
 namespace {

@@ -7,9 +7,9 @@
 #include "engine/auth/oauth/request.h"
 #include "engine/auth/store/addresses.h"
 #include "engine/auth/store/kept_team.h"
-#include "engine/base/display_text.h"
-#include "engine/base/json.h"
-#include "engine/base/trace.h"
+#include "engine/base/json/json.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/display_text.h"
 #include "engine/net/http.h"
 
 namespace tarv::teams {
@@ -22,7 +22,7 @@ std::optional<GatewayTeam> readTeam(const json::Value& value) {
                    .slug = std::string(json::textMember(value, "slug")),
                    .name = std::string(json::textMember(value, "name"))};
   if (!keptTeam::isTeamName(team.id) || !keptTeam::isTeamName(team.slug)) return {};
-  if (team.name.empty() || terminal::sanitized(team.name) != team.name) team.name = team.slug;
+  if (team.name.empty() || text::sanitized(team.name) != team.name) team.name = team.slug;
   const json::Value* limited = value.find("limited");
   const json::Value* saml = value.find("saml");
   const json::Value* enforced = saml ? saml->find("enforced") : nullptr;

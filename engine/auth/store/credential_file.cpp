@@ -1,8 +1,8 @@
 #include "engine/auth/store/credential_file.h"
 
-#include "engine/base/durable.h"
-#include "engine/base/env.h"
-#include "engine/base/trace.h"
+#include "engine/base/files/durable.h"
+#include "engine/base/system/env.h"
+#include "engine/base/system/trace.h"
 
 namespace tarv::auth {
 

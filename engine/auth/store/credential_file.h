@@ -4,7 +4,7 @@
 #include <optional>
 #include <string_view>
 
-#include "engine/base/home.h"
+#include "engine/base/files/home.h"
 #include "engine/base/secret_string.h"
 
 namespace tarv::auth {

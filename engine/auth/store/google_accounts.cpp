@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "engine/auth/store/subscription_login.h"
-#include "engine/base/json_document.h"
-#include "engine/base/text.h"
-#include "engine/base/trace.h"
-#include "engine/base/utf8.h"
+#include "engine/base/json/json_document.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 
 namespace tarv {
 namespace {

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <functional>
 
-#include "engine/base/clock.h"
-#include "engine/base/json_document.h"
-#include "engine/base/trace.h"
+#include "engine/base/json/json_document.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/system/trace.h"
 
 namespace tarv::keptSignOuts {
 namespace {

@@ -1,8 +1,8 @@
 #include "engine/auth/store/kept_team.h"
 
-#include "engine/base/json_document.h"
-#include "engine/base/text.h"
-#include "engine/base/trace.h"
+#include "engine/base/json/json_document.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/text.h"
 
 namespace tarv::keptTeam {
 namespace {

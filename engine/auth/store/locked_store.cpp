@@ -1,8 +1,8 @@
 #include "engine/auth/store/locked_store.h"
 
-#include "engine/base/clock.h"
-#include "engine/base/env.h"
-#include "engine/base/trace.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/system/env.h"
+#include "engine/base/system/trace.h"
 
 namespace tarv::auth {
 namespace {

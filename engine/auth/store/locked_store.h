@@ -7,7 +7,7 @@
 #include <string_view>
 
 #include "engine/auth/store/credential_file.h"
-#include "engine/base/lock_file.h"
+#include "engine/base/files/lock_file.h"
 
 namespace tarv::auth {
 

@@ -1,8 +1,8 @@
 #include "engine/auth/store/saved_login.h"
 
 #include "engine/auth/store/addresses.h"
-#include "engine/base/json_document.h"
-#include "engine/base/trace.h"
+#include "engine/base/json/json_document.h"
+#include "engine/base/system/trace.h"
 #include "engine/net/url.h"
 
 namespace tarv::savedLogin {
@@ -11,7 +11,7 @@ namespace {
 // The maker's own, or a server on this machine.
 bool isIssuer(std::string_view issuer) {
   if (issuer == addresses::signIn) return true;
-  const auto parts = net::splitUrl(issuer);
+  const auto parts = url::splitUrl(issuer);
   return net::parseEndpointUrl(issuer) == net::EndpointUrl::accepted && parts && parts->path.empty() &&
          !parts->query && !parts->fragment;
 }

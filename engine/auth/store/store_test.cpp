@@ -5,7 +5,7 @@
 #include "engine/auth/store/kept_sign_outs.h"
 #include "engine/auth/store/kept_team.h"
 #include "engine/auth/store/test_sign_ins.h"
-#include "engine/base/faulty_io.h"
+#include "engine/base/files/faulty_io.h"
 
 namespace tarv {
 namespace {

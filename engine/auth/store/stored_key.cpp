@@ -1,10 +1,10 @@
 #include "engine/auth/store/stored_key.h"
 
 #include "engine/auth/store/credential_file.h"
-#include "engine/base/durable.h"
-#include "engine/base/env.h"
-#include "engine/base/text.h"
-#include "engine/base/trace.h"
+#include "engine/base/files/durable.h"
+#include "engine/base/system/env.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/text.h"
 
 namespace tarv {
 

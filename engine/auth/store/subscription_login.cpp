@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "engine/base/json_document.h"
-#include "engine/base/trace.h"
+#include "engine/base/json/json_document.h"
+#include "engine/base/system/trace.h"
 
 namespace tarv::subscriptionLogin {
 namespace {

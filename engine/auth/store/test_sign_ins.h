@@ -6,9 +6,9 @@
 #include "engine/auth/store/google_accounts.h"
 #include "engine/auth/store/saved_login.h"
 #include "engine/auth/store/subscription_login.h"
-#include "engine/base/clock.h"
-#include "engine/base/env.h"
-#include "engine/base/test_folder.h"
+#include "engine/base/files/test_folder.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/system/env.h"
 
 namespace tarv {
 

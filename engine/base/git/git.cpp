@@ -1,7 +1,7 @@
 #include "engine/base/git/git.h"
 
-#include "engine/base/files.h"
-#include "engine/base/text.h"
+#include "engine/base/files/files.h"
+#include "engine/base/text/text.h"
 #include "native/paths.h"
 
 namespace tarv::git {

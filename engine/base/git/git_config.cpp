@@ -1,10 +1,10 @@
 #include "engine/base/git/git_config.h"
 
-#include "engine/base/env.h"
-#include "engine/base/files.h"
+#include "engine/base/files/files.h"
+#include "engine/base/files/paths.h"
 #include "engine/base/git/wildmatch.h"
-#include "engine/base/paths.h"
-#include "engine/base/text.h"
+#include "engine/base/system/env.h"
+#include "engine/base/text/text.h"
 
 namespace tarv::gitConfig {
 namespace {
@@ -118,7 +118,7 @@ class Loader {
     pattern = std::move(*expanded);
     std::string prefix;  // taken as it stands
     if (pattern.starts_with("./")) {
-      const auto real = paths::realPath(from);
+      const auto real = fs::realPath(from);
       if (!real) return false;
       prefix = std::string(*paths::parent(*real)) + "/";
       pattern.erase(0, 2);
@@ -132,7 +132,7 @@ class Loader {
       return glob::wildmatch(pattern, folder.substr(prefix.size()),
                              {.pathname = true, .ignoreCase = ignoreCase});
     };
-    const auto real = paths::realPath(repository_.gitFolder);
+    const auto real = fs::realPath(repository_.gitFolder);
     return (real && matches(*real)) || matches(repository_.gitFolder);
   }
 

@@ -1,7 +1,7 @@
 
 #include "engine/base/git/git_config.h"
-#include "engine/base/number.h"
-#include "engine/base/text.h"
+#include "engine/base/text/number.h"
+#include "engine/base/text/text.h"
 
 namespace tarv {
 namespace {

@@ -1,6 +1,6 @@
 #include "engine/base/git/git_index.h"
 
-#include "engine/base/files.h"
+#include "engine/base/files/files.h"
 #include "native/paths.h"
 
 namespace tarv::git {

@@ -1,7 +1,7 @@
 #include "engine/base/git/ignore.h"
 
 #include "engine/base/git/wildmatch.h"
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 
 namespace tarv::ignore {
 namespace {

@@ -1,10 +1,10 @@
 #include "engine/base/git/walk.h"
 
-#include "engine/base/files.h"
+#include "engine/base/files/files.h"
 #include "engine/base/git/git.h"
 #include "engine/base/git/walk_rules.h"
-#include "engine/base/system_error.h"
-#include "engine/base/trace.h"
+#include "engine/base/system/system_error.h"
+#include "engine/base/system/trace.h"
 #include "native/entry_reader.h"
 #include "native/paths.h"
 

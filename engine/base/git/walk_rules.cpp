@@ -1,8 +1,8 @@
 #include "engine/base/git/walk_rules.h"
 
-#include "engine/base/files.h"
+#include "engine/base/files/files.h"
 #include "engine/base/git/git_config.h"
-#include "engine/base/trace.h"
+#include "engine/base/system/trace.h"
 #include "native/paths.h"
 
 namespace tarv::walk {

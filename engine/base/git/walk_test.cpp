@@ -3,9 +3,9 @@
 #include <fmt/core.h>
 #include <gmock/gmock.h>
 
+#include "engine/base/files/test_folder.h"
 #include "engine/base/git/git_config.h"
 #include "engine/base/git/git_index.h"
-#include "engine/base/test_folder.h"
 
 namespace tarv {
 namespace {

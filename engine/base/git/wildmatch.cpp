@@ -1,6 +1,6 @@
 #include "engine/base/git/wildmatch.h"
 
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 
 namespace tarv::glob {
 namespace {

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "engine/base/secrets/secret_tokens.h"
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 
 namespace tarv::redact {
 

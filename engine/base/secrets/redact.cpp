@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "engine/base/display_text.h"
-#include "engine/base/json.h"
+#include "engine/base/json/json.h"
 #include "engine/base/secrets/secret_scanner.h"
 #include "engine/base/secrets/secret_tokens.h"
-#include "engine/base/text.h"
-#include "engine/base/trace.h"
+#include "engine/base/system/trace.h"
+#include "engine/base/text/display_text.h"
+#include "engine/base/text/text.h"
 
 namespace tarv::redact {
 

@@ -2,15 +2,15 @@
 
 #include "engine/base/secrets/redact.h"
 #include "engine/base/secrets/secret_tokens.h"
-#include "engine/base/text.h"
-#include "engine/base/url.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/url.h"
 
 namespace tarv::redact {
 
 namespace {
 
-using net::splitUrl;
-using net::UrlParts;
+using url::splitUrl;
+using url::UrlParts;
 
 constexpr std::size_t npos = std::string_view::npos;
 
@@ -94,7 +94,7 @@ class UrlWriter {
     std::string_view host = path.substr(2, path.find('/', 2) - 2);
     bool reachesNested = path.size() < parts.path.size() && 2 + host.size() == path.size();
     return hasAt(parts.path) || hasAt(parts.query.value_or("")) || hasAt(parts.fragment.value_or("")) ||
-           reachesNested || holdsToken(host) || !net::splitHostPort(host);
+           reachesNested || holdsToken(host) || !url::splitHostPort(host);
   }
 
   void writeNested(std::string_view text, int depth) {

@@ -4,7 +4,7 @@
 
 #include "engine/base/secrets/escaped_text.h"
 #include "engine/base/secrets/secret_tokens.h"
-#include "engine/base/text.h"
+#include "engine/base/text/text.h"
 
 namespace tarv::redact {
 

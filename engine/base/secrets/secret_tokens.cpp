@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "engine/base/text.h"
-#include "engine/base/url.h"
-#include "engine/base/utf8.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/url.h"
+#include "engine/base/text/utf8.h"
 
 namespace tarv::redact {
 
@@ -85,7 +85,7 @@ bool isSecretName(std::string_view name) {
 bool isSensitiveParamName(std::string_view name) {
   constexpr std::size_t longest = 256;
   if (name.size() > 3 * longest) return true;
-  const std::string decoded = text::lowered(net::percentDecode(name));
+  const std::string decoded = text::lowered(url::percentDecode(name));
   if (decoded.size() > longest) return true;
   // The last word in names such as user[passwd] and x-api-key.
   auto lastWord = [&](auto belongs) {

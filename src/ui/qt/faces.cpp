@@ -5,7 +5,7 @@
 #include <QTextBoundaryFinder>
 #include <QTextLayout>
 
-#include "engine/base/utf8.h"
+#include "engine/base/text/utf8.h"
 
 namespace tarv::ui {
 

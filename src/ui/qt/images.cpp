@@ -3,8 +3,8 @@
 #include <QImage>
 #include <QImageReader>
 
-#include "engine/base/files.h"
-#include "engine/base/process.h"
+#include "engine/base/files/files.h"
+#include "engine/base/system/process.h"
 #include "src/ui/qt/qt.h"
 
 namespace tarv::ui {

@@ -5,7 +5,7 @@
 #include <QImage>
 #include <QImageWriter>
 
-#include "engine/base/test_folder.h"
+#include "engine/base/files/test_folder.h"
 #include "src/ui/qt/qt.h"
 
 namespace tarv::ui {

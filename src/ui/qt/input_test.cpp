@@ -2,7 +2,7 @@
 
 #include <random>
 
-#include "engine/base/utf8.h"
+#include "engine/base/text/utf8.h"
 #include "src/ui/action_table.h"
 #include "src/ui/qt/test_session.h"
 #include "src/ui/test_app.h"

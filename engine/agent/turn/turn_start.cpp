@@ -1,0 +1,282 @@
+#include "engine/agent/turn/turn_start.h"
+
+#include <fmt/format.h>
+
+#include <ranges>
+#include <unordered_set>
+
+#include "engine/agent/model/effort.h"
+#include "engine/agent/model/provider_memory.h"
+#include "engine/agent/turn/prompt_checks.h"
+#include "engine/agent/turn/tool_history.h"
+#include "engine/agent/turn/tool_images.h"
+#include "engine/agent/turn/turn_driver.h"
+#include "engine/base/digest/digest.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/system/env.h"
+#include "engine/base/text/text.h"
+#include "engine/compaction/request_history.h"
+#include "engine/config/values/value_words.h"
+#include "engine/conversation/history_messages.h"
+#include "engine/conversation/prompt_tags.h"
+#include "engine/providers/model_ids.h"
+
+namespace tarv {
+namespace {
+
+constexpr std::string_view restartNotice =
+    "Runtime context: tarv restarted since this session was last active, so earlier shell session_id handles "
+    "no longer exist; stopping or interacting with them fails with ExecutionNotFound. Their processes are "
+    "normally terminated when tarv exits but can survive an unclean exit, so check for a survivor before "
+    "starting a duplicate. Otherwise start fresh shell sessions instead of reusing earlier handles.";
+
+// Whether the model may count on a shell session that ended with the last tarv, or a command may have
+// outlived it.
+bool remembersShells(std::span<const ConversationFrame> history) {
+  for (const ConversationFrame& frame : history | std::views::reverse) {
+    const TurnRecord* turn = recordOf(frame);
+    if (!turn) return true;  // a summary may speak of one
+    if (std::holds_alternative<InterruptedTurn>(frame) && !turn->steps.empty()) return true;
+    for (const ModelStep& step : turn->steps) {
+      for (const ToolResult& result : step.results) {
+        if (result.output.contains("\"session_id\"")) return true;
+      }
+    }
+    if (std::ranges::find(turn->contextNotes, restartNotice, &ContextNote::text) != turn->contextNotes.end())
+      return false;
+  }
+  return false;
+}
+
+// Why the images of a prompt would not reach the model.
+std::string unknownImagesText(const TurnOptions& options) {
+  std::string text =
+      "Unable to verify image support for this model, so the image was not sent. Try again later, choose "
+      "another model, or remove the image.";
+  if (options.model.provider.kind == ProviderKind::custom) {
+    text += fmt::format(" If the model takes images, set supports_vision in the model_defaults of {}.",
+                        options.model.provider.name);
+  }
+  return text;
+}
+
+ModelAuthority authorityOf(const TurnState& turn) {
+  ModelAuthority authority{.model = turn.options.model};
+  if (!turn.credential) return authority;
+  authority.credential = turn.credential->kind;
+  const std::string account =
+      turn.credential->accountId.value_or("") + '\0' + turn.credential->teamId.value_or("");
+  if (account.size() > 1) authority.credentialIdentity = digest::sha256(account);
+  return authority;
+}
+
+// A turn before its first step.
+class TurnStart {
+ public:
+  TurnStart(TurnState& turn, TurnRequest& request) : turn_(turn), request_(request) {}
+
+  // LATER: hooks, skills and compacted sessions add their texts here.
+  Result<> run() {
+    TRY(checkImages());
+    TRY(checkAuthority());
+    if (turn_.host.storeImages && !request_.prompt.images.empty())
+      TRY(turn_.host.storeImages(request_.prompt));
+    readPrompt();
+    TRY(addHistory());
+    explainMissingCatalogue();
+    TRY(addContext());
+    turn_.record.turnId = request_.id;
+    turn_.record.user = std::move(request_.prompt);
+    turn_.record.authority = authorityOf(turn_);
+    turn_.record.turn.effort = turn_.firstEffort.value_or(turn_.options.effort);
+    // What the user has asked is on the disk before anybody answers.
+    return turn_.host.saveStep ? turn_.host.saveStep(turn_.record) : Result<>();
+  }
+
+ private:
+  Result<> checkImages() const {
+    std::unordered_set<std::uint64_t> seen;
+    for (const ImageEntry& image : request_.prompt.images) {
+      if (image.id == 0) return fail(Error::InvalidImageId);
+      if (!seen.insert(image.id).second) return fail(Error::DuplicateImageId);
+    }
+    return {};
+  }
+
+  // What a provider wants back of its own answers holds only under the login that they were made for.
+  Result<> checkAuthority() const {
+    const RecoveryCheckpoint* before = turn_.interrupted;
+    const bool bound = before && std::ranges::any_of(before->turn.steps, [](const ModelStep& step) {
+                         return static_cast<bool>(step.replay);
+                       });
+    return bound && before->authority != authorityOf(turn_) ? fail(Error::RecoveryCredentialAuthorityChanged)
+                                                            : Result<>();
+  }
+
+  void readPrompt() {
+    const UserInput& prompt = request_.prompt;
+    turn_.greeting = request_.history.empty() && prompt.images.empty() && !request_.resume &&
+                     env::flagDefaultOn("TARV_TRIVIAL_FAST_PATH") && turn::isBareGreeting(prompt.text);
+    const bool usersWords = prompt.sender == Sender::user && !request_.resume;
+    if (turn_.options.languageControl && usersWords && turn::readsAsEnglish(prompt.text))
+      turn_.language = text::Script::latin;
+  }
+
+  // What the run does without because the list of models could not be loaded.
+  void explainMissingCatalogue() const {
+    const TurnOptions& run = turn_.options;
+    const bool slow = run.fast && !run.ultrafast && !turn_.capabilities.supports.fast;
+    const std::string images = imagesLeftOut();
+    if (!slow && images.empty()) return;
+    const auto failure = turn_.host.catalogueFailure ? turn_.host.catalogueFailure() : std::nullopt;
+    if (!failure) return;
+    if (*failure == CatalogFailureReason::transport) {
+      const bool gateway = run.model.provider.kind == ProviderKind::gateway;
+      turn::sayOperational(
+          turn_, fmt::format("tarv couldn't connect to {} to load the model catalog, so {}{}{}{} until it "
+                             "loads. Check your network connection or firewall.",
+                             gateway ? "AI Gateway" : "the model provider", images,
+                             images.empty() ? "" : " aren't reaching the model",
+                             slow && !images.empty() ? " and " : "", slow ? "fast mode is off" : ""));
+      return;
+    }
+    if (!images.empty()) {
+      turn::sayOperational(
+          turn_,
+          fmt::format("{}{} aren't reaching the model right now because image support couldn't be confirmed "
+                      "(model catalog unavailable). tarv will retry automatically as the catalog recovers.",
+                      text::toUpper(images[0]), images.substr(1)));
+    }
+    if (slow)
+      turn::sayOperational(
+          turn_, "Fast mode is unavailable for this model right now; continuing at standard speed.");
+  }
+
+  // "earlier images", "images from tools" or both, where nobody knows whether the model takes images.
+  std::string imagesLeftOut() const {
+    if (turn_.capabilities.images != ImageSupport::unknown) return {};
+    bool users = false, tools = false;
+    for (std::size_t at = 0; at + 1 < turn_.messages.size(); ++at) {  // the last one is the prompt
+      users |= !turn_.messages[at].images.empty();
+      tools |= !turn_.messages[at].resultImages.empty();
+    }
+    return fmt::format("{}{}{}", users ? "earlier images" : "", users && tools ? " and " : "",
+                       tools ? "images from tools" : "");
+  }
+
+  Result<> addHistory() {
+    auto history = request_.history;
+    UserInput& prompt = request_.prompt;
+    std::string text = prompt.text;
+    if (request_.resume) {
+      history = compaction::withoutIdleResumes(history);
+      text = compaction::resumePrompt(history);
+      prompt.text = resumeNote::unfinished;  // by which the history knows a resumed turn
+    }
+    compaction::appendFrameMessages(turn_.messages, history, request_.resume);
+    turn::loadToolImages(turn_);
+    const bool images =
+        !prompt.images.empty() ||
+        !std::ranges::all_of(turn_.messages, &std::vector<ImageEntry>::empty, &ModelMessage::images);
+    if (images && turn_.capabilities.images == ImageSupport::native)
+      TRY(compaction::dropVisionExchanges(turn_.messages, *turn_.options.provider, turn_.options.model));
+    TRY(compaction::projectProviderReplays(turn_.messages, *turn_.options.provider, turn_.options.model));
+    turn::rewriteOldCalls(turn_.messages, turn_.host.tools);
+    const ModelRef& model = turn_.options.model;
+    if (model.provider.kind == ProviderKind::gateway && modelIds::acceptsEffortUpdates(model.model)) {
+      auto [first, change] =
+          model::sessionEffort(request_.history, turn_.capabilities.efforts, turn_.options.effort);
+      turn_.firstEffort = std::move(first);
+      turn_.record.turn.effortUpdate = std::move(change);
+    }
+    ModelMessage message = conversation::promptMessage(prompt, text);
+    message.effortChange = turn_.record.turn.effortUpdate;
+    turn_.messages.push_back(std::move(message));
+    if (request_.restarted && remembersShells(request_.history))
+      turn::addNote(turn_, {.text = std::string(restartNotice)});
+    return {};
+  }
+
+  // The surroundings stand above the standing instructions, as they were when the session began.
+  Result<> addContext() {
+    TRY(turn::noteContextChange(turn_));
+    const std::vector<std::string>& baseline = turn_.context.baseline();
+    const auto instruct = [this](const std::vector<std::string>& texts) {
+      for (const std::string& text : texts) {
+        if (!text.empty()) turn_.instructions.push_back({.role = Role::system, .text = text});
+      }
+    };
+    instruct(baseline);
+    instruct(turn_.options.instructions);
+    if (!turn_.instructions.empty()) turn_.instructions.back().cacheBreakpoint = true;
+    if (turn_.host.systemBlocks) instruct(TRY(turn_.host.systemBlocks()));
+    if (!baseline.empty()) turn_.record.turn.runtimeContext = baseline;
+    return {};
+  }
+
+  TurnState& turn_;
+  TurnRequest& request_;
+};
+
+std::uint64_t turnInputLimit() {
+  const std::string_view text = env::get("TARV_TURN_INPUT_LIMIT").value_or("");
+  return values::parseWholeNumber(text.substr(text.starts_with('+') ? 1 : 0)).value_or(0);
+}
+
+// The first answer is worth no wait for the provider's list of models, unless the run asks for something that
+// only the list can confirm.
+ModelCapabilities capabilitiesOf(const TurnHost& host, const TurnOptions& options,
+                                 const TurnRequest& request) {
+  const ModelCapabilities builtIn = options.provider->capabilities(options.model.model);
+  if (!host.modelInfo) return builtIn;
+  const ModelCapabilities known = host.modelInfo(options.model.model, false).value_or(builtIn);
+  const bool effortKnown =
+      options.effort.automatic() || std::ranges::find(known.efforts, options.effort) != known.efforts.end();
+  const bool speedKnown =
+      (!options.fast || known.supports.fast) && (!options.ultrafast || known.supports.ultrafast);
+  const bool imagesKnown = known.images != ImageSupport::unknown ||
+                           (request.prompt.images.empty() && !turn::holdsImages(request.history));
+  if (effortKnown && speedKnown && imagesKnown) return known;
+  return host.modelInfo(options.model.model, true).value_or(known);
+}
+
+}  // namespace
+
+TurnResult turn::startTurn(TurnHost& host, const TurnOptions& options, TurnRequest request) {
+  ProviderMemory ownMemory;
+  ProviderMemory& memory = request.memory ? *request.memory : ownMemory;
+  memory.use(base::callKey(options.model.provider, options.model.model));
+  ModelCapabilities capabilities = capabilitiesOf(host, options, request);
+  TurnState turn{.host = host,
+                 .options = options,
+                 .id = request.id,
+                 .cancel = std::move(request.cancel),
+                 .signals = request.signals,
+                 .memory = memory,
+                 .capabilities = std::move(capabilities),
+                 .interrupted = request.interrupted,
+                 .openRetries = request.retries,
+                 .inputLimit = turnInputLimit(),
+                 .context = ContextUpdates(request.history),
+                 .credential = options.credential,
+                 .startedAtMs = clock::nowMs()};
+  const bool hasImages = !request.prompt.images.empty();
+  const bool crashLoop = request.crashes >= 3;
+  const Result<> started = TurnStart(turn, request).run();
+  if (!started)
+    return turn::finishTurn(turn, {.reason = "error", .end = TurnEnd::failed, .error = started.error()});
+  if (crashLoop) {
+    return turn::finishTurn(
+        turn,
+        Ending::failed("crash_loop",
+                       "This turn crashed tarv three times, so tarv stopped it. Send a message to go on.",
+                       Error::CrashLoop));
+  }
+  if (hasImages && turn.capabilities.images == ImageSupport::unknown) {
+    return turn::finishTurn(turn, Ending::failed("image_support_unknown", unknownImagesText(options),
+                                                 Error::ModelImageCapabilityUnavailable));
+  }
+  return turn::finishTurn(turn, TurnDriver(turn).run());
+}
+
+}  // namespace tarv

@@ -1,0 +1,127 @@
+#include "engine/base/text/diff.h"
+
+#include <algorithm>
+
+namespace tarv::text {
+
+namespace {
+
+constexpr std::size_t maxSteps = 2000;
+
+using Lines = std::span<const std::string_view>;
+
+// Myers' greedy search for the shortest script from `a` to `b`. How far each step got is kept one step after
+// the other, 2d + 1 diagonals for step d, so step d starts at d * d.
+class Search {
+ public:
+  Search(Lines a, Lines b) : a_(a), b_(b) {}
+
+  // Appends the script, its indexes counted from `offset`; false when the texts differ too much.
+  bool run(std::vector<LineEdit>& script, std::size_t offset) {
+    std::size_t limit = std::min(a_.size() + b_.size(), maxSteps);
+    for (std::size_t d = 0; d <= limit; ++d) {
+      if (step(static_cast<long>(d))) {
+        trace(static_cast<long>(d), script, offset);
+        return true;
+      }
+    }
+    return false;
+  }
+
+ private:
+  std::uint32_t& reached(long d, long diagonal) {
+    return reached_[static_cast<std::size_t>(d * d + d + diagonal)];
+  }
+
+  // Whether step d comes to its diagonal by adding a line of `b`; else it removes one of `a`.
+  bool inserts(long d, long diagonal) {
+    if (diagonal == -d) return true;
+    return diagonal != d && reached(d - 1, diagonal - 1) < reached(d - 1, diagonal + 1);
+  }
+
+  bool step(long d) {
+    reached_.resize(static_cast<std::size_t>((d + 1) * (d + 1)));
+    for (long diagonal = -d; diagonal <= d; diagonal += 2) {
+      std::size_t x = 0;
+      if (d > 0) x = inserts(d, diagonal) ? reached(d - 1, diagonal + 1) : reached(d - 1, diagonal - 1) + 1;
+      auto y = static_cast<std::size_t>(static_cast<long>(x) - diagonal);
+      while (x < a_.size() && y < b_.size() && a_[x] == b_[y]) ++x, ++y;
+      reached(d, diagonal) = static_cast<std::uint32_t>(x);
+      if (x >= a_.size() && y >= b_.size()) return true;
+    }
+    return false;
+  }
+
+  void trace(long d, std::vector<LineEdit>& script, std::size_t offset) {
+    std::size_t first = script.size();
+    std::size_t x = a_.size(), y = b_.size();
+    auto emit = [&](LineEditKind kind) { script.push_back({offset + x, offset + y, kind}); };
+    for (; d > 0; --d) {
+      long diagonal = static_cast<long>(x) - static_cast<long>(y);
+      bool insert = inserts(d, diagonal);
+      long before = insert ? diagonal + 1 : diagonal - 1;
+      std::size_t x0 = reached(d - 1, before);
+      auto y0 = static_cast<std::size_t>(static_cast<long>(x0) - before);
+      while (x > x0 && y > y0) --x, --y, emit(LineEditKind::equal);
+      insert ? --y : --x;
+      emit(insert ? LineEditKind::insert : LineEditKind::remove);
+    }
+    while (x > 0 && y > 0) --x, --y, emit(LineEditKind::equal);
+    std::reverse(script.begin() + static_cast<std::ptrdiff_t>(first), script.end());
+  }
+
+  Lines a_, b_;
+  std::vector<std::uint32_t> reached_;
+};
+
+// Without their line feeds, nor a carriage return before one. No empty last line.
+std::vector<std::string_view> splitLines(std::string_view text) {
+  std::vector<std::string_view> lines;
+  while (!text.empty()) {
+    std::size_t end = std::min(text.find('\n'), text.size());
+    std::string_view line = text.substr(0, end);
+    if (line.ends_with('\r')) line.remove_suffix(1);
+    lines.push_back(line);
+    text.remove_prefix(std::min(end + 1, text.size()));
+  }
+  return lines;
+}
+
+}  // namespace
+
+std::vector<LineEdit> diffLines(const std::vector<std::string_view>& oldLines,
+                                const std::vector<std::string_view>& newLines) {
+  Lines a(oldLines), b(newLines);
+  auto prefix = static_cast<std::size_t>(std::ranges::mismatch(a, b).in1 - a.begin());
+  a = a.subspan(prefix);
+  b = b.subspan(prefix);
+  auto suffix =
+      static_cast<std::size_t>(std::mismatch(a.rbegin(), a.rend(), b.rbegin(), b.rend()).first - a.rbegin());
+  a = a.first(a.size() - suffix);
+  b = b.first(b.size() - suffix);
+
+  std::vector<LineEdit> script;
+  script.reserve(std::max(oldLines.size(), newLines.size()));
+  for (std::size_t i = 0; i < prefix; ++i) script.push_back({i, i, LineEditKind::equal});
+  if (!Search(a, b).run(script, prefix)) {
+    for (std::size_t i = 0; i < a.size(); ++i) script.push_back({prefix + i, prefix, LineEditKind::remove});
+    for (std::size_t i = 0; i < b.size(); ++i) {
+      script.push_back({prefix + a.size(), prefix + i, LineEditKind::insert});
+    }
+  }
+  for (std::size_t i = 0; i < suffix; ++i) {
+    script.push_back({prefix + a.size() + i, prefix + b.size() + i, LineEditKind::equal});
+  }
+  return script;
+}
+
+LineChanges countLineChanges(std::string_view oldText, std::string_view newText) {
+  LineChanges changes;
+  for (const LineEdit& edit : diffLines(splitLines(oldText), splitLines(newText))) {
+    changes.added += edit.kind == LineEditKind::insert;
+    changes.removed += edit.kind == LineEditKind::remove;
+  }
+  return changes;
+}
+
+}  // namespace tarv::text

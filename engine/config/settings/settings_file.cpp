@@ -1,0 +1,36 @@
+#include "engine/config/settings/settings_file.h"
+
+#include "engine/base/files/io.h"
+
+namespace tarv::settings {
+
+Result<HomeFile> readHomeFile(const HomeDir& home) {
+  if (!home) return HomeFile{};
+  auto& io = runtime::io();
+  const auto file = io.open(home.folder, fileName, {.followLinks = false});
+  if (!file) {
+    switch (file.error()) {
+      case Error::FileNotFound:
+        return HomeFile{};
+      case Error::SymLinkLoop:
+      case Error::NotDir:
+      case Error::IsDir:
+        return fail(Error::DurablePathUnsafe);
+      default:
+        return fail(file.error());
+    }
+  }
+
+  const fs::FileInfo info = TRY(io.stat(*file));
+  if (!info.isFile() || info.links > 1) return fail(Error::DurablePathUnsafe);
+  HomeFile result;
+  result.repaired = TRY(HomeDir::keepPrivate(*file, home.access));
+  result.text = TRY(fs::readWhole(*file, mostFileBytes));
+  return result;
+}
+
+std::string fileLabel() {
+  return std::string(home::homeWord()).append("/").append(fileName);
+}
+
+}  // namespace tarv::settings

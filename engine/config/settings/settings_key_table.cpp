@@ -1,0 +1,301 @@
+// The table of settings keys: data only.
+#include "engine/config/settings/settings_keys.h"
+
+namespace tarv {
+namespace {
+
+using Kind = SettingsValueKind;
+using Status = SettingsKeyStatus;
+
+constexpr std::string_view credentialWords[] = {
+    "quorvel_oidc_token",   "ai_gateway_api_key", "tarv_login",     "stored_key",
+    "chatgpt_subscription", "grok_subscription",  "gemini_api_key", "google_subscription"};
+constexpr std::string_view firstCallWords[] = {"auto", "none"};
+constexpr std::string_view permissionModeWords[] = {"ask", "auto", "full-access", "yolo"};
+constexpr std::string_view placementWords[] = {"always", "on_demand", "direct", "toolbox"};
+constexpr std::string_view channelWords[] = {"stable", "dev"};
+
+constexpr SettingsSubKey experimentalSubKeys[] = {
+    {"hooks", "Run hooks from hook files; tarv runs only hooks you trust"},
+    {"monitor", "Offer the monitor tool: the agent starts a command and its output arrives as messages"},
+    {"sandbox_execution",
+     "Run shell commands in a Quorvel Sandbox as rules in ~/.tarv/sandbox/config.json say"},
+    {"workspace_capture",
+     "Record the repository's state at each turn's start and end in the session, for evals"}};
+constexpr SettingsSubKey soundSubKeys[] = {
+    {"attention_required", "Play a sound when tarv needs your attention"},
+    {"max", "Play extra interaction sounds when sound is on"},
+    {"turn_end", "Play a sound when a turn finishes"}};
+constexpr SettingsSubKey statusLineSubKeys[] = {
+    {"context", "Show context usage in the footer"},
+    {"session", "Show the session title in the footer"},
+    {"workspace", "Show the workspace path and Git branch in the footer"}};
+constexpr SettingsSubKey promptHistorySubKeys[] = {
+    {"enabled", "Save prompts and slash commands for input history"}};
+
+constexpr SettingsField gatewayFields[] = {
+    {"base_url", "Loopback gateway address",
+     R"(^http://(127\.0\.0\.1|\[::1\]):(6553[0-5]|655[0-2][0-9]|65[0-4][0-9]{2}|6[0-4][0-9]{3}|[1-5][0-9]{4}|[1-9][0-9]{0,3})/?$)",
+     23},
+    {"key_file", "Key filename in tarv's folder", R"(^[A-Za-z0-9][A-Za-z0-9._-]{0,59}\.key$)", 64}};
+
+constexpr SettingsKey table[] = {
+    {.name = "$schema",
+     .kind = Kind::text,
+     .description = "The JSON Schema editors use to check this file",
+     .status = Status::schema,
+     .globalOnly = true},
+    {.name = "additional_directories",
+     .kind = Kind::textList,
+     .description = "Directories added to this workspace; manage them with tarv workspace",
+     .workspaceOnly = true},
+    {.name = "auto_compact_percent",
+     .kind = Kind::wholeNumber,
+     .description = "Start automatic compaction at this percentage of usable input capacity",
+     .least = 10,
+     .most = 80},
+    {.name = "auto_upgrade",
+     .kind = Kind::boolean,
+     .description = "Download and install updates in the background"},
+    {.name = "cache_warming",
+     .kind = Kind::boolean,
+     .description = "Keep a waiting Claude conversation's prompt cache alive for up to 30 minutes"},
+    {.name = "codex_model",
+     .kind = Kind::text,
+     .description = "Older form of models.codex",
+     .olderFormOf = "models.codex"},
+    {.name = "collapse_tool_calls",
+     .kind = Kind::boolean,
+     .description = "Show a summary for each group of tool calls"},
+    {.name = "context",
+     .kind = Kind::boolean,
+     .description = "Load project instructions such as AGENTS.md",
+     .status = Status::project},
+    {.name = "context_limits",
+     .kind = Kind::object,
+     .description = "Context limits by name, in bytes or off, as --context-limit takes them",
+     .keyedMap = true},
+    {.name = "credential_source",
+     .kind = Kind::text,
+     .description = "The saved credential tarv uses; tarv login sets it",
+     .words = credentialWords},
+    {.name = "disabledMcpjsonServers",
+     .kind = Kind::textList,
+     .description =
+         "Project MCP servers rejected in this workspace; manage them with tarv mcp approve and reject",
+     .workspaceOnly = true},
+    {.name = "effort",
+     .kind = Kind::effort,
+     .description = "Reasoning effort: auto or a name the model supports; null means auto"},
+    {.name = "enableAllProjectMcpServers",
+     .kind = Kind::boolean,
+     .description = "Approve every server in this workspace's .mcp.json, also ones added later; set it with "
+                    "/trust, and keep one server off with tarv mcp reject",
+     .workspaceOnly = true},
+    {.name = "enabledMcpjsonServers",
+     .kind = Kind::textList,
+     .description =
+         "Project MCP servers approved in this workspace; manage them with tarv mcp approve and reject",
+     .workspaceOnly = true},
+    {.name = "experimental",
+     .kind = Kind::switches,
+     .description = "Unfinished features, off by default",
+     .subKeys = experimentalSubKeys,
+     .extraSubKey = "mods",
+     .toleratedSubKey = "google"},
+    {.name = "fast_mode",
+     .kind = Kind::boolean,
+     .description = "Use faster inference when the model supports it"},
+    {.name = "fast_mode_model_bound",
+     .kind = Kind::boolean,
+     .description = "Managed by tarv alongside fast_mode"},
+    {.name = "first_call_tool_choice",
+     .kind = Kind::text,
+     .description = "Tool choice for the first request of a turn",
+     .words = firstCallWords},
+    {.name = "gateway_endpoint",
+     .kind = Kind::object,
+     .description = "Local AI Gateway address and key file",
+     .globalOnly = true,
+     .fields = gatewayFields},
+    {.name = "grok_model",
+     .kind = Kind::text,
+     .description = "Older form of models.grok",
+     .olderFormOf = "models.grok"},
+    {.name = "input_appearance",
+     .kind = Kind::ignored,
+     .description = "No longer used; tarv ignores it",
+     .status = Status::retired},
+    {.name = "jorn_resume_rule",
+     .kind = Kind::boolean,
+     .description = "Add tarv's resume command to Jorn's config, so Jorn reopens sessions after a restart"},
+    {.name = "jorn_session_rename",
+     .kind = Kind::boolean,
+     .description =
+         "In a Jorn tab, name the Jorn session after the chat's title when Jorn lets agents rename sessions"},
+    {.name = "language",
+     .kind = Kind::text,
+     .description = "The language tarv shows text in: en, zh, zh-TW, ja, ko, ar, he, fa, fr, es, de, nl, pl, "
+                    "pt-BR, ru, uk, it, tr, hi, id, or vi; unset follows the system locale",
+     .globalOnly = true},
+    {.name = "max_agent_steps",
+     .kind = Kind::wholeNumber,
+     .description = "Most agent steps per turn; 0 means no limit",
+     .status = Status::project,
+     .least = 0},
+    {.name = "max_tool_result_bytes",
+     .kind = Kind::wholeNumber,
+     .description = "Tool output budget in model context, in bytes",
+     .status = Status::project,
+     .least = 1024},
+    {.name = "maxxing_mode",
+     .kind = Kind::ignored,
+     .description = "No longer used; tarv ignores it",
+     .status = Status::retired},
+    {.name = "message_background",
+     .kind = Kind::boolean,
+     .description = "Fill the background behind your sent messages"},
+    {.name = "model",
+     .kind = Kind::text,
+     .description = "Older form of models.gateway",
+     .olderFormOf = "models.gateway"},
+    {.name = "models",
+     .kind = Kind::textMap,
+     .description = R"(The saved model for each provider or connection, such as {"gateway": "<model id>"})",
+     .keyedMap = true},
+    {.name = "notifications",
+     .kind = Kind::switches,
+     .description = "Older name of sound",
+     .subKeys = soundSubKeys,
+     .olderNameOf = "sound"},
+    {.name = "permission",
+     .kind = Kind::object,
+     .description = "Permission rules; manage them with /permissions",
+     .keyedMap = true},
+    {.name = "permission_mode",
+     .kind = Kind::text,
+     .description = "How tarv handles tool calls that need permission; yolo is an older name for full-access",
+     .words = permissionModeWords},
+    {.name = "prompt_history",
+     .kind = Kind::switches,
+     .description = "Input history",
+     .subKeys = promptHistorySubKeys},
+    {.name = "provider",
+     .kind = Kind::text,
+     .description =
+         "The service for model requests: gateway, google, codex, grok, or a name under providers"},
+    {.name = "provider_order",
+     .kind = Kind::textList,
+     .description = "Preferred AI Gateway providers, in order",
+     .status = Status::project,
+     .most = 8},
+    {.name = "provider_strict",
+     .kind = Kind::boolean,
+     .description = "Send AI Gateway model requests only to the providers in provider_order; web search "
+                    "backends are search engines, not providers, so it does not limit them",
+     .status = Status::project},
+    {.name = "providers",
+     .kind = Kind::object,
+     .description = "Named custom model connections",
+     .keyedMap = true,
+     .globalOnly = true},
+    {.name = "review_model",
+     .kind = Kind::text,
+     .description = "The AI Gateway model that reviews actions in auto mode"},
+    {.name = "sandbox",
+     .kind = Kind::ignored,
+     .description = "No longer used; tarv ignores it",
+     .status = Status::retired},
+    {.name = "sandbox_project",
+     .kind = Kind::text,
+     .description =
+         "Quorvel project name the remote runner copies the repository into; unset uses tarv-sandbox",
+     .shortName = true},
+    {.name = "sandbox_team",
+     .kind = Kind::text,
+     .description = "Quorvel team slug the remote runner copies the repository into; unset uses the Quorvel "
+                    "CLI's current team",
+     .shortName = true},
+    {.name = "session_titles",
+     .kind = Kind::boolean,
+     .description = "Name each session from its first prompt"},
+    {.name = "shortcuts",
+     .kind = Kind::shortcuts,
+     .description =
+         R"(Personal key shortcuts: a key chord such as ctrl+1 or alt+m runs one tarv command line, such as "/fast", or a saved model preset)",
+     .keyedMap = true,
+     .globalOnly = true},
+    {.name = "skill_match_fuzzy",
+     .kind = Kind::refused,
+     .description = "No longer supported; tarv refuses a file that sets it, so remove it"},
+    {.name = "skill_symlink_authorities",
+     .kind = Kind::textList,
+     .description = "Absolute directories that symlinked skills may resolve into"},
+    {.name = "slash_menu_categories",
+     .kind = Kind::boolean,
+     .description = "Show command categories and skill sources in slash menu results"},
+    {.name = "sound", .kind = Kind::switches, .description = "Sounds", .subKeys = soundSubKeys},
+    {.name = "startup_scrollback",
+     .kind = Kind::ignored,
+     .description = "No longer used; tarv ignores it",
+     .status = Status::retired},
+    {.name = "statusLine",
+     .kind = Kind::switches,
+     .description = "Older name of status_line",
+     .subKeys = statusLineSubKeys,
+     .olderNameOf = "status_line"},
+    {.name = "status_line",
+     .kind = Kind::switches,
+     .description = "What the footer shows",
+     .subKeys = statusLineSubKeys},
+    {.name = "theme",
+     .kind = Kind::text,
+     .description =
+         "off for the terminal's own colors, tarv for tarv's own (the default), light, dark, a theme tarv "
+         "ships (see /theme), or the name of a theme file in ~/.tarv/themes or an enabled mod"},
+    {.name = "tool_placement",
+     .kind = Kind::textMap,
+     .description =
+         R"(When the agent gets each built-in tool: "always" puts the tool in every request, and "on_demand" lets the agent find it when it needs it (default: on_demand for install_skill and monitor; always for the rest))",
+     .keyedMap = true,
+     .words = placementWords},
+    {.name = "trusted",
+     .kind = Kind::ignored,
+     .description = "No longer used; tarv ignores it",
+     .status = Status::retired},
+    {.name = "ultrafast_mode",
+     .kind = Kind::boolean,
+     .description = "Request the higher-priced Ultrafast tier for an eligible AI Gateway model"},
+    {.name = "update_channel",
+     .kind = Kind::text,
+     .description = "Release channel for updates",
+     .words = channelWords},
+    {.name = "web_fetch_worker_model",
+     .kind = Kind::ignored,
+     .description = "No longer used; tarv ignores it",
+     .status = Status::retired},
+    {.name = "workspaces",
+     .kind = Kind::workspaces,
+     .description = "Overrides for each workspace, by absolute path",
+     .keyedMap = true,
+     .globalOnly = true},
+    {.name = "yolo_acknowledged",
+     .kind = Kind::boolean,
+     .description = "Managed by tarv after you first confirm full-access mode"},
+};
+
+constexpr bool sorted(std::span<const SettingsKey> keys) {
+  for (std::size_t i = 1; i < keys.size(); ++i) {
+    if (keys[i - 1].name >= keys[i].name) return false;
+  }
+  return true;
+}
+static_assert(sorted(table), "findKey searches the table by halves");
+
+}  // namespace
+
+std::span<const SettingsKey> settings::keyTable() {
+  return table;
+}
+
+}  // namespace tarv
