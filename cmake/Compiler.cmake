@@ -9,8 +9,11 @@ add_compile_options(-Wall -Wextra -Werror -Wno-missing-field-initializers -fPIC 
 
 if(TARV_CHECK)
   # Not optimized: most of a build's time would go there. Warnings that need the optimizer come with the release build.
-  add_compile_options(-O0 -g1 -fno-omit-frame-pointer -fsanitize=address,undefined -fno-sanitize-recover=undefined)
-  add_link_options(-fsanitize=address,undefined)
+  add_compile_options(-O0 -g1 -fno-omit-frame-pointer)
+  if(NOT TARV_QUICK)
+    add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined)
+    add_link_options(-fsanitize=address,undefined)
+  endif()
 else()
   # g++ 12, when it optimizes, sees overflows in plain std::string insertions.
   add_compile_options(-Wno-stringop-overflow -Wno-array-bounds -Wno-restrict)
