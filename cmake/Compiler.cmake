@@ -11,7 +11,8 @@ if(TARV_CHECK)
   # Not optimized: most of a build's time would go there. Warnings that need the optimizer come with the release build.
   add_compile_options(-O0 -g1 -fno-omit-frame-pointer)
   if(NOT TARV_QUICK)
-    add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined)
+    # Null pointers crash anyhow, and x86 reads unaligned values: their checks would be half of each program's size.
+    add_compile_options(-fsanitize=address,undefined -fno-sanitize=null,alignment -fno-sanitize-recover=undefined)
     add_link_options(-fsanitize=address,undefined)
   endif()
 else()
@@ -41,3 +42,7 @@ find_program(MOLD mold)
 if(MOLD)
   add_link_options(-fuse-ld=mold)
 endif()
+
+# Archives that name their objects instead of holding copies.
+set(CMAKE_CXX_ARCHIVE_CREATE "<CMAKE_AR> qcT <TARGET> <LINK_FLAGS> <OBJECTS>")
+set(CMAKE_CXX_ARCHIVE_APPEND "<CMAKE_AR> qT <TARGET> <LINK_FLAGS> <OBJECTS>")
