@@ -242,15 +242,19 @@ class Context {
     });
   }
   // An event handler that calls f(value, context), or f(value, event, window, context), while the entity
-  // lives.
+  // lives. A member serves as well: cx.listener(&View::toggle); one that takes nothing is followed by a
+  // notify().
   template <class F>
   auto listener(F f) const {
     return [self = self_, f = std::move(f)](auto&& event, Window& window) {
       self.update(app_of(window), [&](T& value, Context<T>& cx) {
         if constexpr (std::is_invocable_v<const F&, T&, Context<T>&>) {
-          f(value, cx);
+          std::invoke(f, value, cx);
+        } else if constexpr (std::is_invocable_v<const F&, T&>) {
+          std::invoke(f, value);
+          cx.notify();
         } else {
-          f(value, event, window, cx);
+          std::invoke(f, value, event, window, cx);
         }
       });
     };

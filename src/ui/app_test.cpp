@@ -153,5 +153,32 @@ TEST(Executor, BackgroundWorkRunsBesideTheMainThread) {
   EXPECT_NE(there, std::this_thread::get_id());
 }
 
+struct Toggles {
+  bool on = false;
+  WindowHandle second;
+  void toggle() { on = !on; }
+  void open_second(Context<Toggles>& cx) {
+    second = open_window(cx.app(), {.size = {200, 100}}, cx.entity());
+  }
+  Element render(Window&, Context<Toggles>& cx) const {
+    return Box("root")
+        .child(Box("switch").size(20).on_click(cx.listener(&Toggles::toggle)).child(on ? "on" : "off"))
+        .child(Box("more").size(20).on_click(cx.listener(&Toggles::open_second)));
+  }
+};
+
+TEST(TestApp, LooksAtEveryWindowAndOutlivesAMissingElement) {
+  TestApp test;
+  const auto view = test.app.create<Toggles>([](Context<Toggles>&) { return Toggles(); });
+  test.open(view);
+  test.click("more");
+  ASSERT_EQ(test.app.windows().size(), 2U);
+  test.look_at(*test.app.windows()[1]).click("switch");
+  EXPECT_EQ(test.text("switch"), "on");
+  test.look_at(*test.window);
+  EXPECT_EQ(test.text("switch"), "on");
+  EXPECT_THROW(test.click("nothing"), std::runtime_error);
+}
+
 }  // namespace
 }  // namespace tarv::ui

@@ -2,8 +2,7 @@
 
 #include <fmt/core.h>
 
-#include <cstdio>
-#include <cstdlib>
+#include <stdexcept>
 
 #include "engine/base/text/text.h"
 #include "src/ui/unicode.h"
@@ -151,6 +150,7 @@ TestApp::TestApp(std::unique_ptr<TextSystem> text)
 TestApp::~TestApp() = default;
 
 void TestApp::open(View view, float width, float height) {
+  other_ = nullptr;
   window.reset(new Window(app, WindowOptions{.size = {width, height}}));
   window->set_root(std::move(view));
   draw();
@@ -170,8 +170,23 @@ void TestApp::show(std::function<Element(Window&)> build, float width, float hei
 std::vector<Rect> TestApp::draw() {
   std::vector<Rect> out;
   run_until_idle();
-  if (window) out = window->draw();
+  for (Window* each : std::vector(app.windows())) {
+    const std::vector<Rect> damage = each->draw();
+    if (each == other_ || (!other_ && each == window.get())) out = damage;
+  }
   return out;
+}
+
+TestApp& TestApp::look_at(Window& other) {
+  other_ = &other;
+  return *this;
+}
+
+Window& TestApp::shown() {
+  // It may have been closed since.
+  if (other_ && std::ranges::count(app.windows(), other_) > 0) return *other_;
+  other_ = nullptr;
+  return *window;
 }
 
 void TestApp::run_until_idle() {
@@ -198,17 +213,15 @@ const Node* TestApp::find(const Node& in, std::string_view id) const {
 
 const Node& TestApp::scope() {
   draw();
-  const Node* found = within_.empty() ? window->root() : find(*window->root(), within_);
+  const Node* found = within_.empty() ? shown().root() : find(*shown().root(), within_);
   if (found) return *found;
-  std::fprintf(stderr, "no element \"%s\"; the window holds:\n%s", within_.c_str(), tree().c_str());
-  std::abort();
+  const std::string id = std::exchange(within_, "");
+  throw std::runtime_error(fmt::format("no element \"{}\"; the window holds:\n{}", id, tree()));
 }
 
 const Node& TestApp::find(std::string_view id) {
   if (const Node* found = find(scope(), id)) return *found;
-  std::fprintf(stderr, "no element \"%s\"; the window shows:\n%s\n", std::string(id).c_str(),
-               texts().c_str());
-  std::abort();
+  throw std::runtime_error(fmt::format("no element \"{}\"; the window shows:\n{}", id, texts()));
 }
 
 bool TestApp::has(std::string_view id) {
@@ -226,7 +239,7 @@ std::string TestApp::text(std::string_view id) {
 
 std::string TestApp::texts() {
   draw();
-  return text_of(*window->root(), "\n");
+  return text_of(*shown().root(), "\n");
 }
 
 std::string TestApp::tree() {
@@ -243,15 +256,15 @@ std::string TestApp::tree() {
     }
     for (const Element& child : node.children) add(child.node(), depth);
   };
-  add(*window->root(), 0);
+  add(*shown().root(), 0);
   return out;
 }
 
 std::vector<const Primitive*> TestApp::primitives(std::string_view id) {
   draw();
   std::vector<const Primitive*> out;
-  for (const Primitive& primitive : window->scene().primitives) {
-    if (window->scene().owners[primitive.owner] == id) out.push_back(&primitive);
+  for (const Primitive& primitive : shown().scene().primitives) {
+    if (shown().scene().owners[primitive.owner] == id) out.push_back(&primitive);
   }
   return out;
 }
@@ -263,7 +276,7 @@ void TestApp::press_at(Point at, int clicks, Modifiers held, MouseButton button)
   event.clicks = clicks;
   event.modifiers = held;
   event.button = button;
-  window->mouse_pressed(event);
+  shown().mouse_pressed(event);
   draw();
 }
 
@@ -271,7 +284,7 @@ void TestApp::release_at(Point at, MouseButton button) {
   MouseEvent event;
   event.position = at;
   event.button = button;
-  window->mouse_released(event);
+  shown().mouse_released(event);
   draw();
 }
 
@@ -279,7 +292,7 @@ void TestApp::move_to(Point at) {
   draw();
   MouseEvent event;
   event.position = at;
-  window->mouse_moved(event);
+  shown().mouse_moved(event);
   draw();
 }
 
@@ -318,7 +331,7 @@ void TestApp::wheel(std::string_view id, Point lines) {
   event.position = find(id).bounds.center();
   event.delta = lines;
   event.in_lines = true;
-  window->wheel(event);
+  shown().wheel(event);
   draw();
 }
 
@@ -326,13 +339,13 @@ void TestApp::drop_files(std::string_view id, std::vector<std::string> paths) {
   FilesEvent event;
   event.position = find(id).bounds.center();
   event.paths = std::move(paths);
-  window->files_dropped(event);
+  shown().files_dropped(event);
   draw();
 }
 
 void TestApp::draw_input() {
   draw();
-  if (!window->input()) window->show_focused();
+  if (!shown().input()) shown().show_focused();
   draw();
 }
 
@@ -340,8 +353,8 @@ void TestApp::press(std::string_view keys) {
   draw_input();
   KeyEvent event;
   event.keystroke = parse_keystroke(keys);
-  window->key_pressed(event);
-  window->key_released(event);
+  shown().key_pressed(event);
+  shown().key_released(event);
   draw();
 }
 
@@ -352,7 +365,7 @@ void TestApp::type(std::string_view text) {
     KeyEvent event;
     event.text = text.substr(at, end - at);
     event.keystroke.key = event.text == " " ? "space" : event.text;
-    window->key_pressed(event);
+    shown().key_pressed(event);
     draw();
     at = end;
   }
@@ -360,13 +373,13 @@ void TestApp::type(std::string_view text) {
 
 void TestApp::compose(std::string_view text) {
   draw_input();
-  if (window->input()) window->input()->replace_and_mark_text(std::nullopt, text, std::nullopt);
+  if (shown().input()) shown().input()->replace_and_mark_text(std::nullopt, text, std::nullopt);
   draw();
 }
 
 void TestApp::commit(std::string_view text) {
   draw_input();
-  if (window->input()) window->input()->replace_text(std::nullopt, text);
+  if (shown().input()) shown().input()->replace_text(std::nullopt, text);
   draw();
 }
 

@@ -19,7 +19,7 @@ class TestPlatform : public Platform {
   double now() override { return time; }
   void wake() override {}
   std::unique_ptr<PlatformWindow> open_window(const WindowOptions& options, Window& window) override;
-  std::vector<Display> displays() override { return {{{0, 0, 1920, 1080}, 1}}; }
+  std::vector<Display> displays() override { return screens; }
   ClipboardItem clipboard() override { return clip; }
   void set_clipboard(ClipboardItem item) override { clip = std::move(item); }
   // `paths` are the answer, given after the update in progress.
@@ -36,6 +36,7 @@ class TestPlatform : public Platform {
   App* app = nullptr;
   double time = 1000;
   float scale = 1;
+  std::vector<Display> screens{{{0, 0, 1920, 1080}, 1}};
   bool is_active = true;
   std::string assets_folder;
   std::unique_ptr<ImageReader> image_reader = make_no_images();
@@ -59,11 +60,14 @@ class TestApp {
   void open(View view, float width, float height);
   // A window that shows what the function builds.
   void show(std::function<Element(Window&)> build, float width = 800, float height = 600);
-  std::vector<Rect> draw();  // what had to be repainted
+  // From now on everything happens in this window: one that the application has opened itself, of
+  // app.windows().
+  TestApp& look_at(Window& other);
+  std::vector<Rect> draw();  // all windows; what had to be repainted of this one
   void advance(double ms);   // turns the clock in steps of a frame
   void run_until_idle();
 
-  const Node& find(std::string_view id);  // fails the program when there is none
+  const Node& find(std::string_view id);  // ends the test when there is none
   bool has(std::string_view id);
   // What is found from now on lies within this element; "" is the window again.
   TestApp& within(std::string_view id);
@@ -95,9 +99,11 @@ class TestApp {
  private:
   const Node* find(const Node& in, std::string_view id) const;
   const Node& scope();
+  Window& shown();
   void draw_input();  // as a window does before keys reach it
 
   std::string within_;
+  Window* other_ = nullptr;
 };
 
 }  // namespace tarv::ui
