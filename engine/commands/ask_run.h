@@ -1,14 +1,11 @@
 // One run of `tarv ask`, from its options to its result: settings, session, the turn, and what became of it.
 #pragma once
 
-#include "engine/agent/context/session_rules.h"
-#include "engine/agent/run_settings.h"
 #include "engine/agent/subagents/runtime.h"
 #include "engine/agent/turn/turn.h"
-#include "engine/auth/command_auth.h"
 #include "engine/commands/ask_session.h"
 #include "engine/commands/ask_tools.h"
-#include "engine/providers/catalog.h"
+#include "engine/run/run_base.h"
 
 namespace tarv {
 
@@ -30,12 +27,7 @@ class AskRun {
   Result<> tellNotices();
   Result<> checkModel(AskResult& result);
   Result<> keepBinding();
-  std::vector<std::string> instructions(AskTools& tools);
-  TurnResult runTurns(TurnHost& host, TurnOptions options, AskTools& tools);
-  void fillHost(TurnHost& host, AskTools& tools, AskResult& result);
-  Result<ModelCapabilities> modelInfo(std::string_view model, bool wait);
-  SessionBinding binding() const;
-  ModelListRequest listRequest() const;
+  TurnResult runTurns(AskTools& tools, AskResult& result);
   Result<> finish(AskResult& result, AskTools& tools, TurnResult turn);
 
   const AskOptions& options_;
@@ -45,12 +37,7 @@ class AskRun {
   AgentRuntime runtime_{cancel_};
 
   std::vector<ImageEntry> images_;
-  LoadedSettings settings_;
-  std::vector<std::string> addedFolders_;
-  CommandAuth tokens_;
-  std::shared_ptr<ProviderBackend> provider_;
-  ModelCatalog catalog_;
-  std::optional<SessionRules> rules_;
+  RunBase base_;
   AskSession session_;
 };
 

@@ -1,39 +1,37 @@
-// The tools of a one-shot run: which there are, what they may do, and how they are run.
+// The tools of a one-shot run: who is asked about them, and who follows them.
 #pragma once
 
-#include <memory>
+#include <set>
 
-#include "engine/agent/run_settings.h"
-#include "engine/agent/turn/turn_host.h"
 #include "engine/commands/ask_calls.h"
 #include "engine/commands/ask_options.h"
-#include "engine/commands/ask_session.h"
+#include "engine/run/run_tools.h"
 
 namespace tarv {
 
-class AskTools {
+class AskTools final : public RunTools {
  public:
-  // All lent.
-  struct Setup {
-    const LoadedSettings& settings;
-    const AskOptions& options;
-    const std::vector<std::string>& addedFolders;
-    const AskSession& session;
-    AskOutput& output;
-    const CancelToken& cancel;
-  };
-  explicit AskTools(const Setup& setup);
-  ~AskTools();
+  // `output`, `options` and `cancel` are lent, too.
+  AskTools(const Setup& setup, const AskOptions& options, AskOutput& output, const CancelToken& cancel);
 
-  // Gives the host its tool table and everything that judges, runs, names and follows calls.
-  void fill(TurnHost& host);
+  AskCalls& calls() { return calls_; }
 
-  AskCalls& calls();
-  bool mayReadInstructions(std::string_view path);
+  Result<PermissionDecision> decideMutation(const ToolCall& call, const PreparedFileMutation& change,
+                                            PermissionMode mode) override;
+  Result<PermissionDecision> decidePermission(const ToolCall& call, PermissionMode mode) override;
+  Result<ToolRunResult> execute(const ToolCall& call, const ToolPermit& permit) override;
 
  private:
-  struct State;
-  std::unique_ptr<State> state_;
+  Result<ApprovalDecision> ask(const ApprovalRequest& request, const ToolCall& call) override;
+  void follow(ToolContext& context) override;
+  Result<PermissionDecision> settle(const ToolCall& call, PermissionMode mode,
+                                    Result<PermissionDecision> decision);
+
+  const AskOptions& options_;
+  AskOutput& output_;
+  const CancelToken cancel_;
+  AskCalls calls_;
+  std::set<std::string> toldHeld_;  // the titles of held actions that the user has read of
 };
 
 }  // namespace tarv

@@ -28,7 +28,7 @@ bool toldEarly(const ToolDef& tool) {
 }  // namespace
 
 void CallActivity::tell(std::string_view id, std::string_view name, std::string_view arguments) {
-  if (!host_.toolEvent || id.empty()) return;
+  if (id.empty()) return;
   auto told = std::ranges::find(told_, id, &Told::id);
   const bool first = told == told_.end();
   if (first) told = told_.insert(told, {.id = std::string(id)});
@@ -36,21 +36,21 @@ void CallActivity::tell(std::string_view id, std::string_view name, std::string_
   std::string title = titleOf(name, arguments);
   told->titled = !title.empty();
   if (!first && title.empty()) return;
-  host_.toolEvent({.kind = ToolEvent::Kind::announced,
-                   .turnId = turnId_,
-                   .callId = told->id,
-                   .toolName = std::string(name),
-                   .title = std::move(title)});
+  host_.view.toolEvent({.kind = ToolEvent::Kind::announced,
+                        .turnId = turnId_,
+                        .callId = told->id,
+                        .toolName = std::string(name),
+                        .title = std::move(title)});
 }
 
 std::string CallActivity::titleOf(std::string_view name, std::string_view arguments) const {
-  const ToolDef* tool = ToolDef::find(host_.tools, name);
-  if (!host_.describeCall || !(tool ? toldEarly(*tool) : tools::isHostedSearch(name))) return {};
+  const ToolDef* tool = ToolDef::find(host_.tools.offered(), name);
+  if (!(tool ? toldEarly(*tool) : tools::isHostedSearch(name))) return {};
   if (!text::trim(arguments).ends_with('}')) return {};
   // Without a subject the title has to wait until the arguments were put right.
   const auto parsed = json::parse(arguments);
   if (!parsed || (tool && !tools::callSummary(tool->summaryField, *parsed))) return {};
-  return host_.describeCall({.name = std::string(name), .arguments = std::string(arguments)});
+  return host_.tools.describeCall({.name = std::string(name), .arguments = std::string(arguments)});
 }
 
 }  // namespace tarv

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/agent/turn/testing.h"
 #include "engine/shell/rows.h"
 #include "engine/tools/rows.h"
 
@@ -11,10 +12,10 @@ namespace {
 TEST(CallActivity, TellsOfACallAsSoonAsItHasATitle) {
   const std::array tools{toolRows::readFile, shell::toolRow()};
   std::vector<std::string> told;
-  TurnHost host;
-  host.tools = tools;
-  host.describeCall = [](const ToolCall& call) { return call.name + call.arguments; };
-  host.toolEvent = [&](const ToolEvent& event) { told.push_back(event.callId + ":" + event.title); };
+  test::TestHost host;
+  host.on.tools = tools;
+  host.on.describeCall = [](const ToolCall& call) { return call.name + call.arguments; };
+  host.on.toolEvent = [&](const ToolEvent& event) { told.push_back(event.callId + ":" + event.title); };
   CallActivity activity(host, 1);
   activity.tell("1", "read_file", "");
   activity.tell("1", "read_file", R"({"path":{"a")");

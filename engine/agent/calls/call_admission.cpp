@@ -43,32 +43,24 @@ std::string fingerprint(const FileMutationRequest& request, const ApprovedTarget
 
 }  // namespace
 
-PermissionMode CallAdmission::mode() const {
-  return host_.permissionMode ? host_.permissionMode() : PermissionMode::ask;
-}
-
 Result<Admission> CallAdmission::admit(const PlannedCall& planned, const CancelToken& cancel) {
   const ToolCall& call = planned.runs;
   TRY(checkCancelled(cancel));
   if (planned.answer) return notRun(*planned.answer);
   if (!planned.tool)
-    return notRun({.run = tools::unsupportedTool(host_.tools, call.name), .end = ToolOutcome::failed});
-  if (const auto problem = toolCalls::targetProblem(planned, host_.workspace); !problem.empty())
+    return notRun(
+        {.run = tools::unsupportedTool(host_.tools.offered(), call.name), .end = ToolOutcome::failed});
+  if (const auto problem = toolCalls::targetProblem(planned, host_.tools.workspace()); !problem.empty())
     return notRun(CallOutcome::notRun(std::string(problem), ToolOutcome::denied, "Not executed"));
-  for (const auto* check : {&host_.admitTool, &host_.toolAvailable}) {
-    if (!*check) continue;
-    if (auto refusal = (*check)(call)) return notRun(CallOutcome::notRun(std::move(*refusal)));
-  }
+  if (auto refusal = host_.tools.refusal(call)) return notRun(CallOutcome::notRun(std::move(*refusal)));
   if (tools::isFileMutationTool(call.name)) return admitChange(call, *planned.tool, cancel);
-  if (!host_.decidePermission) return Admission{.permit = {.cancel = cancel}};
-  traceWait(call, mode());
-  return judge(call, host_.decidePermission(call, mode()), cancel);
+  traceWait(call, host_.tools.permissionMode());
+  return judge(call, host_.tools.decidePermission(call, host_.tools.permissionMode()), cancel);
 }
 
 // The user agrees to what will become of the file, not to a wish.
 Result<Admission> CallAdmission::admitChange(const ToolCall& call, const ToolDef& tool,
                                              const CancelToken& cancel) {
-  if (!host_.decideMutation) return Admission{.permit = {.cancel = cancel}};  // the host's own right must do
   ToolContext context = toolCalls::readingContext(host_, call);
   auto request = tool.parse(context, call.arguments);
   if (!request)
@@ -77,11 +69,11 @@ Result<Admission> CallAdmission::admitChange(const ToolCall& call, const ToolDef
 
   const FileMutationRequest& wish = *(*request)->fileMutation();
   // A refusal quotes lines of the file only where the model may read it.
-  const auto target = workspaceTarget::resolve(host_.workspace, wish.path, !wish.edit);
-  const bool near = target && (!target->outsideWorkspace || mode() == PermissionMode::fullAccess);
-  const bool readable =
-      near && (!host_.mayReadInstructions || host_.mayReadInstructions(target->path).value_or(false));
-  auto change = fileMutation::prepare(call, wish, host_.workspace, nullptr, readable);
+  const auto target = workspaceTarget::resolve(host_.tools.workspace(), wish.path, !wish.edit);
+  const bool near =
+      target && (!target->outsideWorkspace || host_.tools.permissionMode() == PermissionMode::fullAccess);
+  const bool readable = near && host_.tools.mayRead(target->path);
+  auto change = fileMutation::prepare(call, wish, host_.tools.workspace(), nullptr, readable);
   if (!change) {
     const fileMutation::Refusal& refusal = change.error();
     return notRun(CallOutcome::notRun(
@@ -91,8 +83,8 @@ Result<Admission> CallAdmission::admitChange(const ToolCall& call, const ToolDef
   if (refusedChanges_.contains(mark))
     return judge(call, PermissionDecision{.outcome = PermissionOutcome::deny}, cancel);
 
-  traceWait(call, mode());
-  auto decision = host_.decideMutation(call, **change, mode());
+  traceWait(call, host_.tools.permissionMode());
+  auto decision = host_.tools.decideMutation(call, **change, host_.tools.permissionMode());
   if (decision && decision->outcome == PermissionOutcome::deny &&
       decision->reason() == DenialReason::userDenied)
     refusedChanges_.insert(mark);

@@ -29,7 +29,6 @@ class CallAdmission {
   Result<Admission> admitChange(const ToolCall& call, const ToolDef& tool, const CancelToken& cancel);
   Result<Admission> judge(const ToolCall& call, Result<PermissionDecision> decision,
                           const CancelToken& cancel);
-  PermissionMode mode() const;
 
   const TurnHost& host_;
   std::set<std::string> refusedChanges_;  // digests

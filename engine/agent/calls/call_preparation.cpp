@@ -35,31 +35,29 @@ std::string blocked(const ToolCall& call, std::string_view message, std::string_
       {.toolName = call.name, .message = std::string(message), .suggestion = std::string(suggestion)});
 }
 
-// What the checks say of the call: the result of one that they block. They may change its arguments. An
+// What the host's check says of the call: the result of one that it blocks. It may change its arguments. An
 // answer that makes no sense blocks the call as well.
-std::string askChecks(ToolCall& call, const TurnHost& host, const CancelToken& cancel) {
+std::string askCheck(ToolCall& call, const TurnHost& host, const CancelToken& cancel) {
   using Verdict = ToolCheckAnswer::Verdict;
-  for (const auto& check : host.toolChecks) {
-    if (cancel.cancelled()) return {};
-    const Result<ToolCheckAnswer> answer = check(call);
-    const bool blocks = answer && answer->verdict == Verdict::block;
-    log::trace("hooks", "event=pre_tool_use call={} tool={} answer={}", call.id, call.name,
-               !answer  ? errorName(answer.error())
-               : blocks ? "block"
-                        : (answer->verdict == Verdict::rewrite ? "rewrite" : "continue"));
-    if (answer && answer->verdict == Verdict::proceed) continue;
-    if (blocks && text::isValidUtf8Bounded(answer->text, longestReason)) {
-      return blocked(
-          call, answer->text,
-          "Do not retry the same tool call unchanged. Adjust the request or use an allowed alternative.");
-    }
-    if (!answer || blocks || answer->text.size() > longestArguments ||
-        conversation::argumentError(call.name, answer->text)) {
-      return blocked(call, "Tool use was blocked because a pre-execution lifecycle check failed.",
-                     "Do not retry unchanged. Adjust the request or try a safer alternative.");
-    }
-    call.arguments = answer->text;
+  if (cancel.cancelled()) return {};
+  const Result<ToolCheckAnswer> answer = host.tools.checkCall(call);
+  if (answer && answer->verdict == Verdict::proceed) return {};
+  const bool blocks = answer && answer->verdict == Verdict::block;
+  log::trace("hooks", "event=pre_tool_use call={} tool={} answer={}", call.id, call.name,
+             !answer  ? errorName(answer.error())
+             : blocks ? "block"
+                      : "rewrite");
+  if (blocks && text::isValidUtf8Bounded(answer->text, longestReason)) {
+    return blocked(
+        call, answer->text,
+        "Do not retry the same tool call unchanged. Adjust the request or use an allowed alternative.");
   }
+  if (!answer || blocks || answer->text.size() > longestArguments ||
+      conversation::argumentError(call.name, answer->text)) {
+    return blocked(call, "Tool use was blocked because a pre-execution lifecycle check failed.",
+                   "Do not retry unchanged. Adjust the request or try a safer alternative.");
+  }
+  call.arguments = answer->text;
   return {};
 }
 
@@ -69,8 +67,8 @@ ToolContext readingContext(const TurnHost& host, const ToolCall& call) {
   ToolContext context;
   context.callId = call.id;
   context.toolName = call.name;
-  context.workspaceRoot = host.workspace;
-  context.tools = host.tools;
+  context.workspaceRoot = host.tools.workspace();
+  context.tools = host.tools.offered();
   return context;
 }
 
@@ -84,24 +82,24 @@ std::vector<PlannedCall> prepare(std::vector<ToolCall> calls, const TurnHost& ho
       log::trace("tool", "event=returned_tool_call call={} tool={} bytes={} arguments={}", call.id, call.name,
                  call.arguments.size(), json::previewShape(call.arguments));
     }
-    PlannedCall plan{.tool = ToolDef::find(host.tools, call.name)};
+    PlannedCall plan{.tool = ToolDef::find(host.tools.offered(), call.name)};
     if (!call.providerExecuted) {
       if (plan.tool) toolInput::repair(call, *plan.tool, context, model);
       if (auto error = rejectUnreadable(call); !error.empty())
         plan.answer = CallOutcome::notRun(std::move(error));
     }
     plan.runs = toolbox::unwrapRunCall(call);
-    const ToolDef* inner = ToolDef::find(host.tools, plan.runs.name);
+    const ToolDef* inner = ToolDef::find(host.tools.offered(), plan.runs.name);
     if (inner)
       plan.tool = inner;
     else
       plan.runs = call;  // the toolbox knows what to say of it
     if (!call.providerExecuted && !plan.answer) {
-      if (auto block = askChecks(plan.runs, host, cancel); !block.empty())
+      if (auto block = askCheck(plan.runs, host, cancel); !block.empty())
         plan.answer = CallOutcome::notRun(std::move(block));
     }
     plan.call = std::move(call);
-    if (!plan.call.providerExecuted) plan.targets = targetsOf(plan, host.workspace);
+    if (!plan.call.providerExecuted) plan.targets = targetsOf(plan, host.tools.workspace());
     planned.push_back(std::move(plan));
   }
   return planned;

@@ -175,21 +175,22 @@ std::string savedResultTitle(const TurnHost& host, const ToolCall& call, const C
     if (message.role == Role::tool && message.toolName != call.name && message.text.contains(handle->name))
       callId = message.callId;
     const auto made = std::ranges::find(message.calls, callId, &ToolCall::id);
-    if (made != message.calls.end()) source = tools::callLabel(host.tools, *made, host.workspace);
+    if (made != message.calls.end())
+      source = tools::callLabel(host.tools.offered(), *made, host.tools.workspace());
   }
   const std::string about = resultHandles::readTitle(*arguments, source);
   return about.empty() ? ""
-                       : redact::redactSecrets(tools::describeCall(host.tools, call, host.workspace, about));
+                       : redact::redactSecrets(
+                             tools::describeCall(host.tools.offered(), call, host.tools.workspace(), about));
 }
 
 }  // namespace
 
 std::string titleOf(const TurnHost& host, const ToolCall& call, const Conversation* conversation) {
-  if (!host.describeCall) return {};
-  const ToolDef* tool = ToolDef::find(host.tools, call.name);
+  const ToolDef* tool = ToolDef::find(host.tools.offered(), call.name);
   std::string title;
   if (tool && tool->kind == ToolKind::savedResult) title = savedResultTitle(host, call, conversation);
-  return title.empty() ? host.describeCall(call) : title;
+  return title.empty() ? host.tools.describeCall(call) : title;
 }
 
 std::string_view stoppedLabel(const ToolCall& call) {

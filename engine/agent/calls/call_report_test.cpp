@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/agent/turn/testing.h"
 #include "engine/tools/rows.h"
 
 namespace tarv::toolReports {
@@ -77,9 +78,9 @@ TEST(CallReport, TellsHowACallEnded) {
 }
 
 TEST(CallReport, ASavedResultIsNamedByItsCall) {
-  TurnHost host;
-  host.tools = std::span(&toolRows::readToolResult, 1);
-  host.describeCall = [](const ToolCall&) { return "from the host"; };
+  test::TestHost host;
+  host.on.tools = std::span(&toolRows::readToolResult, 1);
+  host.on.describeCall = [](const ToolCall&) { return "from the host"; };
   Conversation conversation;
   conversation.push_back({.role = Role::assistant, .calls = {{.id = "7", .name = "old_tool"}}});
   conversation.push_back({.role = Role::tool,

@@ -14,9 +14,9 @@ constexpr std::size_t noisyCap = 16384;    // of outputs that are long by nature
 constexpr std::size_t keptPreview = 4096;  // in the session's log
 
 // Images are read again by a name of their own; the text begins with it.
-std::string saveImages(ToolResult& result, const Save& save) {
-  if (result.images.empty() || !save) return {};
-  auto saved = save(sessions::imageBlocks(result.images));
+std::string saveImages(ToolResult& result, TurnRecorder& recorder) {
+  if (result.images.empty() || !recorder.savesResults()) return {};
+  auto saved = recorder.saveResult(sessions::imageBlocks(result.images));
   if (!saved) {
     log::trace("tool", "event=images_not_saved error={}", errorName(saved.error()));
     return {};
@@ -29,10 +29,10 @@ std::string saveImages(ToolResult& result, const Save& save) {
 // Cuts an output to `cap` bytes, less for some tools. What is cut is saved before, where `save` can do it,
 // and the model told how to read the rest. `tool` as the model calls it.
 ModelFacingResult prepareModelFacing(std::string_view tool, std::string output, std::size_t cap,
-                                     const Save& save) {
+                                     TurnRecorder& recorder) {
   ModelFacingResult result{.originalBytes = output.size()};
   std::string text = toolResults::textOrBinaryNote(std::move(output));
-  const bool longByNature = tool == "shell" || (tool.starts_with("mcp_") && save);
+  const bool longByNature = tool == "shell" || (tool.starts_with("mcp_") && recorder.savesResults());
   const std::size_t most = longByNature ? std::min(cap, noisyCap) : cap;
   result.storedBytes = text.size();
   if (text.size() <= most) {
@@ -41,11 +41,11 @@ ModelFacingResult prepareModelFacing(std::string_view tool, std::string output, 
   }
 
   result.cut = true;
-  const auto saved = save ? save(text) : fail(Error::BlobStoreClosed);
+  const auto saved = recorder.savesResults() ? recorder.saveResult(text) : fail(Error::BlobStoreClosed);
   if (saved) {
     result.handle = *saved;
     result.preview = toolResults::clipMiddle(text, keptPreview);
-  } else if (save) {
+  } else if (recorder.savesResults()) {
     log::trace("tool", "event=result_not_saved error={}", errorName(saved.error()));
   }
   if (tool == "read_tool_result")  // a preview of a preview would lead nowhere
@@ -60,7 +60,7 @@ ModelFacingResult prepareModelFacing(std::string_view tool, std::string output, 
 
 }  // namespace
 
-ToolResult finish(const ToolCall& call, CallOutcome& outcome, std::size_t cap, const Save& save) {
+ToolResult finish(const ToolCall& call, CallOutcome& outcome, std::size_t cap, TurnRecorder& recorder) {
   ToolRunResult& run = outcome.run;
   ToolResult result{.callId = call.id,
                     .toolName = call.name,
@@ -72,9 +72,9 @@ ToolResult finish(const ToolCall& call, CallOutcome& outcome, std::size_t cap, c
                     .replay = run.output.replay,
                     .process = run.output.process,
                     .terminal = run.output.terminal};
-  const std::string note = saveImages(result, save);
+  const std::string note = saveImages(result, recorder);
   const std::size_t room = cap > note.size() ? cap - note.size() : 0;
-  ModelFacingResult text = prepareModelFacing(call.name, std::move(run.output.text), room, save);
+  ModelFacingResult text = prepareModelFacing(call.name, std::move(run.output.text), room, recorder);
   result.output = note + text.text;
   result.truncated = text.cut;
   result.outputHandle = std::move(text.handle);

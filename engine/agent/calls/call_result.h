@@ -8,10 +8,8 @@ namespace tarv {
 
 namespace toolCalls {
 
-using Save = std::function<Result<std::string>(std::string_view text)>;
-
 // Takes what it needs out of the outcome.
-ToolResult finish(const ToolCall& call, CallOutcome& outcome, std::size_t cap, const Save& save);
+ToolResult finish(const ToolCall& call, CallOutcome& outcome, std::size_t cap, TurnRecorder& recorder);
 
 }  // namespace toolCalls
 }  // namespace tarv

@@ -6,24 +6,13 @@
 #include "engine/tools/mutation.h"
 
 namespace tarv::toolCalls {
-namespace {
-
-// The workspace as it was can be had back only if it was captured first.
-void captureWorkspace(const TurnHost& host, const PlannedCall& call, const ToolPermit& permit) {
-  if (call.tool && toolCalls::onlyReads(*call.tool)) return;
-  if (host.capture) host.capture(CaptureMoment::awaitCapture);
-  if (permit.change && host.captureBeforeTool)
-    host.captureBeforeTool(permit.change->target.path, call.runs.name);
-}
-
-}  // namespace
+namespace {}  // namespace
 
 CallOutcome run(const TurnHost& host, const PlannedCall& call, const ToolPermit& permit) {
   if (permit.cancel.cancelled()) return cancelled(call);
-  captureWorkspace(host, call, permit);
   Result<ToolRunResult> run = fail(Error::UnsupportedTool);
   try {
-    if (host.executeTool) run = host.executeTool(call.runs, permit);
+    run = host.tools.execute(call.runs, permit);
   } catch (const std::bad_alloc&) {
     run = fail(Error::OutOfMemory);
   }

@@ -46,10 +46,10 @@ std::vector<ContextNote> toolCalls::loadRules(std::vector<PlannedCall>& calls, c
   std::vector<ContextNote> notes;
   std::vector<std::string> files;
   for (PlannedCall& call : calls) {
-    if (!host.projectRules || call.targets.empty()) continue;
-    FoundRules rules = host.projectRules(call.targets);
+    if (call.targets.empty()) continue;
+    FoundRules rules = host.tools.projectRules(call.targets);
     for (const std::string& notice : rules.notices) {
-      if (host.notice) host.notice(notice, NoticeLevel::warning, false);
+      host.view.notice(notice, NoticeLevel::warning, false);
     }
     std::ranges::move(rules.notes, std::back_inserter(notes));
     std::ranges::move(rules.files, std::back_inserter(files));
@@ -60,7 +60,7 @@ std::vector<ContextNote> toolCalls::loadRules(std::vector<PlannedCall>& calls, c
       if (std::ranges::any_of(call.targets, [&](const CallTarget& target) {
             return paths::containsPath(folder, target.path);
           }))
-        unread.push_back(toolPaths::displayPath(host.workspace, file));
+        unread.push_back(toolPaths::displayPath(host.tools.workspace(), file));
     }
     if (unread.empty()) continue;
     CallOutcome putOff = CallOutcome::notRun(

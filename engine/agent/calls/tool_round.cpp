@@ -49,8 +49,7 @@ std::vector<ToolCall> ToolRunner::prepare(std::vector<ToolCall> calls, const Can
   rules_ = toolCalls::loadRules(calls_, setup_.host);
   std::vector<ToolCall> readable;
   for (PlannedCall& planned : calls_) {
-    if (setup_.host.toolEvent)
-      planned.title = toolReports::titleOf(setup_.host, planned.runs, setup_.conversation);
+    planned.title = toolReports::titleOf(setup_.host, planned.runs, setup_.conversation);
     if (planned.runs.name == "vision" && !planned.tool && !planned.answer)
       planned.answer = CallOutcome::notRun(visionUnavailable(setup_));
     readable.push_back(planned.call);
@@ -78,8 +77,7 @@ ToolRound ToolRunner::run(const CancelToken& cancel) {
 // Reads run together where nobody may have to be asked in between; most other calls run alone.
 CallGroup ToolRunner::nextGroup() const {
   const CallGroup group = toolCalls::planParallelGroup(Calls(calls_).subspan(ended_));
-  const auto& mode = setup_.host.permissionMode;
-  const bool asks = !mode || mode() == PermissionMode::ask;
+  const bool asks = setup_.host.tools.permissionMode() == PermissionMode::ask;
   if (group.count < 2 || (group.kind == CallGroupKind::readOnly && asks)) return {.count = 1};
   log::trace("tool", "event=parallel_tool_group kind={} calls={}", toolCalls::groupName(group.kind),
              group.count);
@@ -143,8 +141,7 @@ ToolResult ToolRunner::finish(const PlannedCall& call, CallOutcome& outcome) con
     return {};
   }
   const TurnHost& host = setup_.host;
-  ToolResult result =
-      toolCalls::finish(call.call, outcome, setup_.options.maxToolResultBytes, host.saveResult);
+  ToolResult result = toolCalls::finish(call.call, outcome, setup_.options.maxToolResultBytes, host.recorder);
   log::event({.turn = setup_.turnId}, "tool", "after_tool_execution", "call={} tool={} outcome={} bytes={}",
              call.call.id, call.runs.name, endWord(call, result), result.output.size());
   // LATER: hooks that follow a call may change its result here, or end the turn.
@@ -154,7 +151,7 @@ ToolResult ToolRunner::finish(const PlannedCall& call, CallOutcome& outcome) con
     result.file = std::move(file);
   }
   for (const std::string& notice : outcome.run.notices) {
-    if (host.notice) host.notice(notice, NoticeLevel::info, false);
+    host.view.notice(notice, NoticeLevel::info, false);
   }
   tellEnd(call, outcome, result.displayOutput ? *result.displayOutput : result.output);
   return result;
@@ -172,8 +169,7 @@ Result<> ToolRunner::keep(const PlannedCall& call, const CallOutcome& outcome, T
   round.usage.add(run.usage);
   if (run.wholeFileRead) round.wholeReads.push_back(call.call.id);
   if (!run.modelNote.empty()) round.notes.push_back({.text = run.modelNote});
-  if (setup_.host.saveToolResult && !round.error && ended_ < calls_.size())
-    setup_.host.saveToolResult(result);
+  if (!round.error && ended_ < calls_.size()) setup_.host.recorder.saveToolResult(result);
   round.results.push_back(std::move(result));
   return outcome.fatal ? fail(*outcome.fatal) : Result<>();
 }
@@ -203,20 +199,18 @@ void ToolRunner::closeOpenCalls(ToolRound& round) {
 
 void ToolRunner::tellStart(const PlannedCall& call) const {
   const TurnHost& host = setup_.host;
-  if (!host.toolEvent) return;
-  host.toolEvent({.kind = ToolEvent::Kind::started,
-                  .turnId = setup_.turnId,
-                  .callId = call.call.id,
-                  .toolName = call.runs.name,
-                  .arguments = call.runs.arguments,
-                  .title = call.title});
+  host.view.toolEvent({.kind = ToolEvent::Kind::started,
+                       .turnId = setup_.turnId,
+                       .callId = call.call.id,
+                       .toolName = call.runs.name,
+                       .arguments = call.runs.arguments,
+                       .title = call.title});
 }
 
 void ToolRunner::tellEnd(const PlannedCall& call, const CallOutcome& outcome, std::string_view shown) const {
-  if (!setup_.host.toolEvent) return;
   ToolEvent event = toolReports::ended(call, outcome, shown);
   event.turnId = setup_.turnId;
-  setup_.host.toolEvent(event);
+  setup_.host.view.toolEvent(event);
 }
 
 }  // namespace tarv

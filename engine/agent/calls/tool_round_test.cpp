@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include "engine/agent/calls/call_targets.h"
+#include "engine/agent/turn/testing.h"
 #include "engine/agent/turn/turn.h"
 #include "engine/base/files/test_folder.h"
 #include "engine/permissions/decision.h"
@@ -23,10 +24,10 @@ ToolCall call(std::string id, std::string name, std::string arguments = "{}") {
 
 struct Round {
   Round() {
-    host.tools = tools;
-    host.workspace = folder.path();
-    host.permissionMode = [] { return PermissionMode::automatic; };
-    host.executeTool = [this](const ToolCall& call, const ToolPermit&) -> Result<ToolRunResult> {
+    host.on.tools = tools;
+    host.on.workspace = folder.path();
+    host.on.permissionMode = [] { return PermissionMode::automatic; };
+    host.on.execute = [this](const ToolCall& call, const ToolPermit&) -> Result<ToolRunResult> {
       {
         std::lock_guard lock(mutex);
         ran.push_back(call.id);
@@ -37,7 +38,7 @@ struct Round {
       --running;
       return result;
     };
-    host.toolEvent = [this](const ToolEvent& event) {
+    host.on.toolEvent = [this](const ToolEvent& event) {
       if (event.kind == ToolEvent::Kind::ended) ends[event.callId] = event.outcome;
     };
   }
@@ -50,7 +51,7 @@ struct Round {
   }
 
   TestFolder folder;
-  TurnHost host;
+  test::TestHost host;
   TurnOptions options;
   CancelSource cancel;
   std::function<Result<ToolRunResult>(const ToolCall&)> execute;
@@ -91,7 +92,7 @@ TEST(ToolRound, ReadsTogetherAndChangesOneByOne) {
   EXPECT_LE(round.mostAtOnce, 8);
 
   // Where the user may be asked about each, one after the other.
-  round.host.permissionMode = [] { return PermissionMode::ask; };
+  round.host.on.permissionMode = [] { return PermissionMode::ask; };
   round.mostAtOnce = 0;
   EXPECT_EQ(outputs(round.run(calls)), ids);
   EXPECT_EQ(round.mostAtOnce, 1);
@@ -103,7 +104,7 @@ TEST(ToolRound, OnlyHostToolsThatReadRunTogether) {
       ToolDef{.text = &look, .kind = ToolKind::hostTool, .builtIn = false, .declaredReadOnly = true},
       ToolDef{.text = &change, .kind = ToolKind::hostTool, .builtIn = false}};
   Round round;
-  round.host.tools = hostTools;
+  round.host.on.tools = hostTools;
   std::atomic<int> looking = 0;
   round.execute = [&](const ToolCall& call) -> Result<ToolRunResult> {
     if (call.name == "look") {
@@ -123,8 +124,8 @@ TEST(ToolRound, OnlyHostToolsThatReadRunTogether) {
 TEST(ToolRound, TellsAnEndWhileOtherCallsRun) {
   Round round;
   std::atomic<bool> told = false;
-  const auto note = round.host.toolEvent;
-  round.host.toolEvent = [&](const ToolEvent& event) {
+  const auto note = round.host.on.toolEvent;
+  round.host.on.toolEvent = [&](const ToolEvent& event) {
     note(event);
     if (event.kind == ToolEvent::Kind::ended && event.callId == "quick") told = true;
   };
@@ -138,9 +139,9 @@ TEST(ToolRound, TellsAnEndWhileOtherCallsRun) {
 
 TEST(ToolRound, KeepsWhatAProviderHasFound) {
   Round round;
-  round.host.describeCall = [](const ToolCall&) { return "Searching cats"; };
+  round.host.on.describeCall = [](const ToolCall&) { return "Searching cats"; };
   std::vector<std::string> titles;
-  round.host.toolEvent = [&](const ToolEvent& event) { titles.push_back(event.title); };
+  round.host.on.toolEvent = [&](const ToolEvent& event) { titles.push_back(event.title); };
   ToolCall found = call("1", "exa_search", R"({"query":"cats"})"), failed = found;
   failed.id = "2";
   found.providerExecuted = failed.providerExecuted = true;
@@ -167,13 +168,13 @@ TEST(ToolRound, KeepsWhatAProviderHasFound) {
 TEST(ToolRound, RunsNothingThatWasNotAdmitted) {
   Round round;
   int asked = 0;
-  round.host.decidePermission = [&](const ToolCall& call, PermissionMode) -> Result<PermissionDecision> {
+  round.host.on.decidePermission = [&](const ToolCall& call, PermissionMode) -> Result<PermissionDecision> {
     if (call.id == "lost") return fail(Error::FileNotFound);
     return PermissionDecision{.outcome = call.id == "yes" ? PermissionOutcome::once
                                                           : PermissionOutcome::policyDenied};
   };
-  round.host.decideMutation = [&](const ToolCall&, const PreparedFileMutation& change,
-                                  PermissionMode) -> Result<PermissionDecision> {
+  round.host.on.decideMutation = [&](const ToolCall&, const PreparedFileMutation& change,
+                                     PermissionMode) -> Result<PermissionDecision> {
     ++asked;
     EXPECT_EQ(change.after, "new");
     return PermissionDecision{.outcome = PermissionOutcome::deny};
@@ -193,15 +194,15 @@ TEST(ToolRound, RunsNothingThatWasNotAdmitted) {
   EXPECT_EQ(round.ends["no"], ToolOutcome::denied);
   EXPECT_EQ(round.ends["broken"], ToolOutcome::failed);
 
-  round.host.toolAvailable = [](const ToolCall& call) -> std::optional<std::string> {
+  round.host.on.refusal = [](const ToolCall& call) -> std::optional<std::string> {
     if (call.name != "shell") return std::nullopt;
     return "not here";
   };
   EXPECT_EQ(outputs(round.run({call("yes", "shell", R"({"action":"run"})")})),
             std::vector<std::string>{"not here"});
-  round.host.toolAvailable = nullptr;
+  round.host.on.refusal = nullptr;
 
-  round.host.decidePermission = [](const ToolCall&, PermissionMode) -> Result<PermissionDecision> {
+  round.host.on.decidePermission = [](const ToolCall&, PermissionMode) -> Result<PermissionDecision> {
     return fail(Error::NonInteractivePermissionRequired);
   };
   const ToolRound ended = round.run({call("1", "shell"), call("2", "shell")});
@@ -213,12 +214,12 @@ TEST(ToolRound, RunsNothingThatWasNotAdmitted) {
 TEST(ToolRound, QuotesNoFileThatTheModelMayNotRead) {
   Round round;
   round.folder.write("secrets", "user = ada\npassword = tulip\n");
-  round.host.decideMutation = [](const ToolCall&, const PreparedFileMutation&,
-                                 PermissionMode) -> Result<PermissionDecision> {
+  round.host.on.decideMutation = [](const ToolCall&, const PreparedFileMutation&,
+                                    PermissionMode) -> Result<PermissionDecision> {
     return PermissionDecision{};
   };
   for (const bool mayRead : {true, false}) {
-    round.host.mayReadInstructions = [&](std::string_view) -> Result<bool> { return mayRead; };
+    round.host.on.mayRead = [&](std::string_view) { return mayRead; };
     const std::string refusal =
         round
             .run({call("1", "edit_file",
@@ -233,15 +234,15 @@ TEST(ToolRound, ARefusalQuotesNothingOutsideTheWorkspace) {
   Round round;
   const TestFolder elsewhere;
   elsewhere.write("secrets", "user = ada\npassword = tulip\n");
-  round.host.decideMutation = [](const ToolCall&, const PreparedFileMutation&,
-                                 PermissionMode) -> Result<PermissionDecision> {
+  round.host.on.decideMutation = [](const ToolCall&, const PreparedFileMutation&,
+                                    PermissionMode) -> Result<PermissionDecision> {
     return PermissionDecision{};
   };
   const ToolCall edit = call("1", "edit_file",
                              fmt::format(R"({{"path":"{}","old_string":"password = rose","new_string":""}})",
                                          elsewhere.path("secrets")));
   EXPECT_FALSE(round.run({edit}).results[0].output.contains("tulip"));
-  round.host.permissionMode = [] { return PermissionMode::fullAccess; };
+  round.host.on.permissionMode = [] { return PermissionMode::fullAccess; };
   EXPECT_TRUE(round.run({edit}).results[0].output.contains("tulip"));
 }
 
@@ -264,9 +265,9 @@ TEST(ToolRound, ACancelLeavesNoCallOpen) {
 
 TEST(ToolRound, AStoppedCommandHasNotFailed) {
   Round round;
-  round.host.describeCall = [](const ToolCall&) { return "Running make"; };
+  round.host.on.describeCall = [](const ToolCall&) { return "Running make"; };
   ToolEvent end;
-  round.host.toolEvent = [&](const ToolEvent& event) { end = event; };
+  round.host.on.toolEvent = [&](const ToolEvent& event) { end = event; };
   round.execute = [&](const ToolCall&) -> Result<ToolRunResult> {
     round.cancel.cancel();
     return ToolRunResult{.output = ToolOutput::failure("half of it")};
@@ -320,7 +321,7 @@ TEST(ToolRound, RunsNothingOnWhatIsNoLongerMeant) {
   round.folder.write("b/AGENTS.md", "Speak softly.");
   SessionRules rules(
       {.workspace = round.folder.path(), .fileLimit = {.off = true}, .totalLimit = {.off = true}});
-  round.host.projectRules = [&](const std::vector<CallTarget>& targets) { return rules.load(targets); };
+  round.host.on.projectRules = [&](const std::vector<CallTarget>& targets) { return rules.load(targets); };
   result = round.run({read});
   EXPECT_TRUE(result.results[0].output.starts_with("Scoped project instructions were added"));
   EXPECT_EQ(result.results[0].displayOutput, "Reading project instructions before continuing: b/AGENTS.md");
@@ -357,9 +358,9 @@ TEST(ToolRound, EndsATurnThatFailsInCircles) {
   EXPECT_EQ(reason({make}), "repeated_shell_execution_failure");
 
   answer = R"({"error":{"code":"invalid_shell_request","executed":false,"problems":["no command"]}})";
-  round.host.describeCall = [](const ToolCall&) { return "Running"; };
+  round.host.on.describeCall = [](const ToolCall&) { return "Running"; };
   std::string title;
-  round.host.toolEvent = [&](const ToolEvent& event) { title = event.title; };
+  round.host.on.toolEvent = [&](const ToolEvent& event) { title = event.title; };
   const ToolCall empty = call("1", "shell", R"({"action":"run"})");
   EXPECT_EQ(reason({empty}), "");
   EXPECT_EQ(reason({empty}), "terminal_validation_retry");
@@ -372,7 +373,7 @@ TEST(ToolRound, TellsTheModelThatItRepeatsAFailure) {
     return ToolRunResult{.output = ToolOutput::failure("no such file")};
   };
   std::string shown;
-  round.host.toolEvent = [&](const ToolEvent& event) { shown = event.text; };
+  round.host.on.toolEvent = [&](const ToolEvent& event) { shown = event.text; };
   const ToolCall read = call("1", "read_file", R"({"path":"a"})");
   EXPECT_EQ(round.run({read}).results[0].output, "no such file");
   EXPECT_EQ(
@@ -398,15 +399,15 @@ TEST(ToolRound, ATestMayFailAgainAfterAChange) {
   EXPECT_TRUE(round.run({test}).results[0].output.contains("has already failed 3 times"));
 }
 
-TEST(ToolRound, ChecksMayBlockAndRewrite) {
+TEST(ToolRound, ACheckMayBlockAndRewrite) {
   Round round;
   ToolCheckAnswer answer;
   std::string seen;
-  round.host.toolChecks = {[&](const ToolCall&) -> Result<ToolCheckAnswer> { return answer; },
-                           [&](const ToolCall& call) -> Result<ToolCheckAnswer> {
-                             seen = call.arguments;
-                             return ToolCheckAnswer{};
-                           }};
+  round.host.on.checkCall = [&](const ToolCall&) -> Result<ToolCheckAnswer> { return answer; };
+  round.execute = [&](const ToolCall& call) -> Result<ToolRunResult> {
+    seen = call.arguments;
+    return Round::answer("did 1");
+  };
   using Verdict = ToolCheckAnswer::Verdict;
   const auto run = [&](ToolCheckAnswer next) {
     answer = std::move(next);
@@ -425,7 +426,7 @@ TEST(ToolRound, ChecksMayBlockAndRewrite) {
 TEST(ToolRound, LongResultsAreCutAndKept) {
   Round round;
   std::string saved;
-  round.host.saveResult = [&](std::string_view text) -> Result<std::string> {
+  round.host.on.saveResult = [&](std::string_view text) -> Result<std::string> {
     saved = text;
     return "result-1.txt";
   };

@@ -72,8 +72,8 @@ Result<std::optional<NextTry>> CallStatus::waitAfter(const RetryFailure& failure
 }
 
 bool CallStatus::signedInElsewhere() const {
-  if (!turn_.host.refreshCredential || !turn_.credential) return false;
-  const auto stored = turn_.host.refreshCredential(turn_.credential->kind, CredentialRefresh::stored);
+  if (!turn_.credential) return false;
+  const auto stored = turn_.host.facts.refreshCredential(turn_.credential->kind, CredentialRefresh::stored);
   return stored && *stored;
 }
 
@@ -88,7 +88,6 @@ RetryStep CallStatus::tell(const RetryEvent& event) {
 
 // The session holds a state only of calls that are tried again: an answer that comes at once costs no write.
 void CallStatus::keep(const RetryStep& step) {
-  if (!turn_.host.saveCallStatus) return;
   StatusRecord record;
   const bool resent = step.callNow && state_.attempt > 1;
   if (step.snapshot && (!step.callNow || resent)) {
@@ -100,14 +99,14 @@ void CallStatus::keep(const RetryStep& step) {
     return;
   }
   kept_ = !step.outcome;
-  if (const auto saved = turn_.host.saveCallStatus(record); !saved)
+  if (const auto saved = turn_.host.recorder.saveCallStatus(record); !saved)
     log::event({.turn = turn_.id}, "agent", "call_status_not_saved", "error={}", errorName(saved.error()));
 }
 
 void CallStatus::show(const RetryNotice& notice) {
   using Kind = ModelRecovery::Kind;
   if (notice.state == RetryNotice::State::clear) {
-    if (turn_.host.event) turn_.host.event(event::RecoveryCleared{});
+    turn_.host.view.event(event::RecoveryCleared{});
     return;
   }
   troubled_ = true;
@@ -121,12 +120,12 @@ void CallStatus::report(ModelRecovery recovery) {
   recovery.attempts = tries_;
   recovery.error = error_;
   if (!recovery.cause) recovery.cause = cause_;
-  if (turn_.host.showRecovery) turn_.host.showRecovery(recovery);
+  turn_.host.view.showRecovery(recovery);
   // The log needs no line for each second of a countdown.
   const std::pair key(recovery.attempts, recovery.kind);
-  if (recorded_ == key || !turn_.host.recordRecovery) return;
+  if (recorded_ == key) return;
   recorded_ = key;
-  if (const auto recorded = turn_.host.recordRecovery(recovery); !recorded)
+  if (const auto recorded = turn_.host.recorder.recordRecovery(recovery); !recorded)
     log::event({.turn = turn_.id}, "agent", "recovery_not_recorded", "error={}", errorName(recorded.error()));
 }
 

@@ -46,14 +46,14 @@ class LiveAnswer {
   void on(const stream::ReasoningPiece& piece) {
     report(TurnStatus::thinking);
     tokens_.add(piece.text);
-    if (turn_.host.thought && !piece.text.empty()) turn_.host.thought(piece.text);
+    if (!piece.text.empty()) turn_.host.view.thought(piece.text);
   }
   void on(const stream::ReasoningStarted&) { report(TurnStatus::thinking); }
   void on(const stream::CallStarted& call) {
     report(TurnStatus::running);
     // Some providers tell a call again once its arguments are there.
     if (std::ranges::find(end_.begunCalls, call.id, &BegunCall::id) == end_.begunCalls.end()) {
-      if (shown_ && turn_.host.assistantOutput) turn_.host.assistantOutput({.kind = Output::answerBreak});
+      if (shown_) turn_.host.view.assistantOutput({.kind = Output::answerBreak});
       if (end_.begunCalls.size() < 64)
         end_.begunCalls.push_back({std::string(call.id), std::string(call.name)});
     }
@@ -76,10 +76,11 @@ class LiveAnswer {
     if (!end_.text.empty()) show(end_.text);
   }
   void show(std::string_view text) {
-    if (!turn_.host.assistantOutput) return;
-    if (!std::exchange(shown_, true))
-      turn_.host.assistantOutput({.kind = Output::started, .continues = continues_});
-    turn_.host.assistantOutput({.kind = Output::source, .text = text});
+    if (!std::exchange(shown_, true)) {
+      turn_.host.recorder.awaitPrompt();
+      turn_.host.view.assistantOutput({.kind = Output::started, .continues = continues_});
+    }
+    turn_.host.view.assistantOutput({.kind = Output::source, .text = text});
   }
   void report(TurnStatus now) {
     const auto before = std::exchange(reported_, now);
@@ -87,7 +88,7 @@ class LiveAnswer {
     const std::int64_t time = clock::monotonicMs();
     if (before == TurnStatus::thinking) end_.thinkingMs += static_cast<std::uint64_t>(time - since_);
     since_ = time;
-    if (turn_.host.event) turn_.host.event(event::StatusChanged{now});
+    turn_.host.view.event(event::StatusChanged{now});
   }
 
   const TurnState& turn_;
@@ -141,9 +142,9 @@ ModelCallRecord recordOf(const TurnState& turn, const CallEnd& end, std::int64_t
 void book(TurnState& turn, const ModelReply& reply) {
   const TurnHost& host = turn.host;
   turn.usage.add(reply.usage);
-  if (host.addUsage) host.addUsage(reply.usage);
-  if (host.contextUse) host.contextUse(reply.usage.input, reply.usage.output);
-  if (host.event && !reply.servedModel.empty()) host.event(event::ServedModel{reply.servedModel});
+  host.recorder.addUsage(reply.usage);
+  host.view.contextUse(reply.usage.input, reply.usage.output);
+  if (!reply.servedModel.empty()) host.view.event(event::ServedModel{reply.servedModel});
 }
 
 }  // namespace
@@ -151,7 +152,7 @@ void book(TurnState& turn, const ModelReply& reply) {
 CallEnd callModel(TurnState& turn, ModelCallRequest request, CallStatus& status, bool continues) {
   CallEnd end{.outcome = fail(Error::Unexpected)};
   LiveAnswer live(turn, status, continues, end);
-  if (turn.host.event) turn.host.event(event::StatusChanged{TurnStatus::working});
+  turn.host.view.event(event::StatusChanged{TurnStatus::working});
   request.onEvent = [&live](const StreamEvent& event) { live.take(event); };
 
   // LATER: hooks hear of the call before and after it.
@@ -167,13 +168,12 @@ CallEnd callModel(TurnState& turn, ModelCallRequest request, CallStatus& status,
 }
 
 void closeCall(const TurnState& turn, const BegunCall& call, ToolOutcome outcome, std::string why) {
-  if (!turn.host.toolEvent) return;
-  turn.host.toolEvent({.kind = ToolEvent::Kind::ended,
-                       .turnId = turn.id,
-                       .callId = call.id,
-                       .toolName = call.name,
-                       .outcome = outcome,
-                       .text = std::move(why)});
+  turn.host.view.toolEvent({.kind = ToolEvent::Kind::ended,
+                            .turnId = turn.id,
+                            .callId = call.id,
+                            .toolName = call.name,
+                            .outcome = outcome,
+                            .text = std::move(why)});
 }
 
 }  // namespace tarv::model

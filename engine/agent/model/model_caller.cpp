@@ -69,8 +69,8 @@ Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
       if (ending->end == TurnEnd::failed) ending->answer = partial;
       return std::move(*ending);
     }
-    if (!partial.empty() && turn_.host.assistantOutput) {
-      turn_.host.assistantOutput(
+    if (!partial.empty()) {
+      turn_.host.view.assistantOutput(
           {.kind = AssistantOutput::Kind::restarted, .text = "\n\n↻ Restarted the answer\n\n"});
     }
   }
@@ -108,8 +108,7 @@ ModelCaller::MaybeEnding ModelCaller::checkLimits() {
         .stop = StopReason::maxTurnRequests};
   }
   sentTokens_ += tokens;
-  if (turn_.host.event)
-    turn_.host.event(event::ContextUsage{tokens, turn_.capabilities.contextWindow.value_or(0)});
+  turn_.host.view.event(event::ContextUsage{tokens, turn_.capabilities.contextWindow.value_or(0)});
   return std::nullopt;
 }
 
@@ -189,11 +188,10 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onRefusal(const CallEnd& end, cons
 
 Result<bool> ModelCaller::renewCredential(const ProviderFailure& failure) {
   if (failure.credentialRefused) return true;  // the provider gets a fresh one by itself
-  if (!turn_.credential || !isRenewable(turn_.credential->kind) || !turn_.host.refreshCredential)
-    return false;
+  if (!turn_.credential || !isRenewable(turn_.credential->kind)) return false;
   // Another process may have renewed it already.
   for (const CredentialRefresh mode : {CredentialRefresh::reload, CredentialRefresh::force}) {
-    const auto renewed = turn_.host.refreshCredential(turn_.credential->kind, mode);
+    const auto renewed = turn_.host.facts.refreshCredential(turn_.credential->kind, mode);
     if (!renewed && renewed.error() == Error::Cancelled) return fail(Error::Cancelled);
     if (!renewed || !*renewed) continue;
     if ((*renewed)->teamId != turn_.credential->teamId)
@@ -211,8 +209,7 @@ Result<ModelCaller::MaybeEnding> ModelCaller::waitOrEnd(const RetryFailure& fail
   // Whoever can act needs to know what about, before the wait.
   const bool needsUser =
       failure.failure >= FailureClass::tooLong && failure.failure <= FailureClass::dailyLimit;
-  if (turn_.signals && needsUser && turn_.host.notice)
-    turn_.host.notice(ending.message, NoticeLevel::warning, false);
+  if (turn_.signals && needsUser) turn_.host.view.notice(ending.message, NoticeLevel::warning, false);
   TRY(keepFailedTry(failure.failure));
   const auto next = TRY(status_.waitAfter(failure, error));
   if (!next) {
@@ -228,7 +225,6 @@ Result<ModelCaller::MaybeEnding> ModelCaller::waitOrEnd(const RetryFailure& fail
 // A crash during the wait must not lose what the user has read. What the session notes of the wait belongs to
 // the call that it follows.
 Result<> ModelCaller::keepFailedTry(FailureClass failure) {
-  if (!turn_.host.saveStep) return {};
   RecoveryCheckpoint& record = turn_.record;
   record.assistant = partial_;
   record.cause = model::recoveryCause(failure);
@@ -236,7 +232,7 @@ Result<> ModelCaller::keepFailedTry(FailureClass failure) {
   record.action = calls ? RecoveryAction::regeneratingTool : RecoveryAction::retryingRequest;
   record.toolState = calls ? RecoveryToolState::provenUnexecuted : RecoveryToolState::none;
   record.usedAttempts = status_.tries();
-  const Result<> saved = turn_.host.saveStep(record);
+  const Result<> saved = turn_.host.recorder.saveStep(record);
   log::event(turn_.trace(), "agent", "recovery_checkpoint_set", "tries={} partial_bytes={} calls_cut_off={}",
              record.usedAttempts, partial_.size(), calls);
   record.assistant.clear();
@@ -269,8 +265,7 @@ Result<> model::fitReplay(const TurnState& turn, ModelReply& reply, bool keepTex
 std::string ModelCaller::wording(const ProviderFailure& failure) const {
   const auto kind = turn_.credential ? std::optional(turn_.credential->kind) : std::nullopt;
   std::string text;
-  if (turn_.host.providerError)
-    text = turn_.host.providerError(providers::statusCode(failure), failure.message, kind);
+  text = turn_.host.view.providerError(providers::statusCode(failure), failure.message, kind);
   if (text.empty()) text = model::rejectionText(failure, turn_.options.model.model, turn_.capabilities);
   if (const std::string advice = model::adviceAfter(failure); !advice.empty()) text += "\n└ " + advice;
   // The login may be good, but for another team.

@@ -95,7 +95,7 @@ Result<ModelCallRequest> assembleRequest(const TurnState& turn, const RequestTun
     request.instructions.push_back({.role = Role::system, .text = std::string(languageBlock)});
   request.messages = turn.messages;
   addPassingNotes(request.messages, turn, tuning);
-  if (!turn.greeting) request.tools = declarations(turn.host.tools);
+  if (!turn.greeting) request.tools = declarations(turn.host.tools.offered());
   request.options = TRY(callOptions(turn, tuning));
   request.credential = turn.credential;
   request.hostManaged = run.hostManagedCredential;

@@ -78,21 +78,20 @@ Result<> RequestBody::withholdImages(ModelCallRequest& request) {
   if (const std::size_t gone = tooManyImages(sizes, total, std::max(learned, usualLimit)))
     model::withholdOldestImages(request.messages, gone);
 
-  const std::uint64_t most = std::min(learned, turn_.host.maxRequestBytes.value_or(learned));
   const Conversation before = request.messages;
   std::size_t withheld = 0;
   while (true) {
     request.readyBody = TRY(provider.encode(request));
     sizes = requestSize::imagePayloadSizes(request.messages);
-    const std::size_t gone = tooManyImages(sizes, request.readyBody->size(), most);
+    const std::size_t gone = tooManyImages(sizes, request.readyBody->size(), learned);
     if (gone == 0) break;
     model::withholdOldestImages(request.messages, gone);
     withheld += gone;
   }
   if (withheld > 0) {
     log::event(turn_.trace(), "agent", "request_images_withheld", "images={} bytes={} limit={}", withheld,
-               request.readyBody->size(), most);
-    if (!sizes.empty()) TRY(withholdWholeBlock(request, before, withheld, most));
+               request.readyBody->size(), learned);
+    if (!sizes.empty()) TRY(withholdWholeBlock(request, before, withheld, learned));
   }
   sent_ = model::imageDigests(request.messages);
   return {};

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/agent/turn/testing.h"
 #include "engine/providers/gateway_backend.h"
 
 namespace tarv {
@@ -39,7 +40,7 @@ struct Talk {
   }
 
   std::unique_ptr<ProviderBackend> provider = gateway::makeBackend();
-  TurnHost host;
+  test::TestHost host;
   TurnOptions options;
   ProviderMemory memory;
   TurnState turn{.host = host,
@@ -56,7 +57,7 @@ TEST(RequestBody, TheOldestImagesGoFirst) {
   EXPECT_EQ(Talk(100, 100).sent(), 100u);
   EXPECT_EQ(Talk(101, 100).sent(), 100u);
   Talk talk(40, 4000);
-  talk.host.maxRequestBytes = 150'000;
+  talk.memory.requestBytes = 150'000;
   // Some of the first block would do; all of it goes, so that the next requests begin like this one.
   EXPECT_EQ(talk.sent(), 30u);
   EXPECT_LE(talk.body.bytes(), 150'000u);

@@ -109,8 +109,8 @@ TEST(ModelAnswers, RenewsAnExpiredSignInOnce) {
   ScriptedModel model({test::failure(401, "{}"), test::say("Hello.")});
   TestRun run(model);
   run.useGateway(model);
-  run.host.refreshCredential = [](CredentialKind kind,
-                                  CredentialRefresh mode) -> Result<std::optional<Credential>> {
+  run.host.on.refreshCredential = [](CredentialKind kind,
+                                     CredentialRefresh mode) -> Result<std::optional<Credential>> {
     if (mode != CredentialRefresh::force) return std::nullopt;
     return Credential{.kind = kind, .secret = SecretString("new")};
   };
@@ -131,7 +131,7 @@ TEST(ModelAnswers, AModelIsToldOfAnotherEffortInTheConversation) {
   TestRun run(model);
   run.useGateway(model);
   run.options.model.model = "openai/gpt-6";
-  run.host.modelInfo = [](std::string_view, bool) -> Result<ModelCapabilities> {
+  run.host.on.modelInfo = [](std::string_view, bool) -> Result<ModelCapabilities> {
     return ModelCapabilities{.efforts = {{"low"}, {"medium"}, {"high"}}};
   };
   for (const char* effort : {"low", "high", "high"}) {
@@ -181,7 +181,7 @@ TEST(ModelAnswers, RunsTheWholeCallsOfACutAnswer) {
     TestRun run(model);
     if (gateway) run.useGateway(model);
     std::vector<std::string> ended;
-    run.host.toolEvent = [&ended](const ToolEvent& event) {
+    run.host.on.toolEvent = [&ended](const ToolEvent& event) {
       if (event.kind == ToolEvent::Kind::ended) ended.push_back(event.text);
     };
     EXPECT_EQ(run.ask("Go.").answer, "Ok.");
@@ -264,7 +264,7 @@ TEST(ModelAnswers, ACancelEndsTheWaitForAnotherTry) {
   TestRun run(model);
   run.options.retryBudgetMs = 60'000;
   run.cancel.emplace();
-  run.host.showRecovery = [&](const ModelRecovery&) { run.cancel->cancel(); };
+  run.host.on.showRecovery = [&](const ModelRecovery&) { run.cancel->cancel(); };
   const std::int64_t start = clock::monotonicMs();
   EXPECT_EQ(run.ask("Go.").end, TurnEnd::interrupted);
   EXPECT_LT(clock::monotonicMs() - start, 10'000);
@@ -288,10 +288,10 @@ TEST(ModelAnswers, GetsOverAnImageThatTheProviderCannotTake) {
     if (sees) model.add(test::failure(400, R"({"error":{"message":"Could not process image"}})"));
     model.otherwise(test::say("I see."));
     TestRun run(model);
-    run.host.modelInfo = [&](std::string_view, bool) -> Result<ModelCapabilities> {
+    run.host.on.modelInfo = [&](std::string_view, bool) -> Result<ModelCapabilities> {
       return ModelCapabilities{.images = sees ? ImageSupport::native : ImageSupport::nonNative};
     };
-    run.host.executeTool = [&](const ToolCall&, const ToolPermit&) -> Result<ToolRunResult> {
+    run.host.on.execute = [&](const ToolCall&, const ToolPermit&) -> Result<ToolRunResult> {
       ToolRunResult result{.output = ToolOutput::success("a picture")};
       result.output.images = {{.base64 = pixel, .mediaType = "image/png"}};
       return result;
@@ -339,7 +339,7 @@ TEST(ModelAnswers, WaitsForTheListOfModelsOnlyWhereItDecides) {
     run.options.effort.name = one.effort;
     run.options.fast = one.fast;
     bool waited = false, listed = false;
-    run.host.modelInfo = [&](std::string_view, bool wait) -> Result<ModelCapabilities> {
+    run.host.on.modelInfo = [&](std::string_view, bool wait) -> Result<ModelCapabilities> {
       waited |= wait;
       return listed || wait ? ModelCapabilities{.maxOutputTokens = 7000} : ModelCapabilities();
     };

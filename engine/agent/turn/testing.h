@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/agent/turn/turn_host.h"
+#include "engine/agent/turn/testing.h"
 #include "engine/agent/turn/turn_start.h"
 #include "engine/providers/configured_backend.h"
 #include "engine/providers/gateway_backend.h"
@@ -25,30 +25,27 @@ struct TestRun {
     options.instructions = {"Be brief."};
     options.retryBudgetMs = 5000;
 
-    host.tools = tools;
-    host.assistantOutput = [this](const AssistantOutput& output) {
+    host.on.tools = tools;
+    host.on.assistantOutput = [this](const AssistantOutput& output) {
       if (output.kind != AssistantOutput::Kind::rendered) shown += output.text;
     };
-    host.showRecovery = [this](const ModelRecovery& recovery) {
+    host.on.showRecovery = [this](const ModelRecovery& recovery) {
       if (!recovery.message.empty()) notices.push_back(recovery.message);
     };
-    host.executeTool = [this](const ToolCall& call, const ToolPermit&) -> Result<ToolRunResult> {
+    host.on.execute = [this](const ToolCall& call, const ToolPermit&) -> Result<ToolRunResult> {
       if (duringTool) TRY(duringTool());
       return ToolRunResult{.output = ToolOutput::success("noted " + call.arguments)};
     };
-    host.takeSteering = [this](SteeringBoundary boundary) -> Result<TakenSteering> {
+    host.all.takeSteering = [this](SteeringBoundary boundary) -> Result<TakenSteering> {
       const auto said = steering.extract(boundary);
       if (!said) return TakenSteering{};
       return TakenSteering{SteeringDecision::continueTurn, {{.text = said.mapped()}}, {}};
     };
-    host.commitTurn = [this](const ConversationFrame& frame) -> Result<> {
+    host.on.commitTurn = [this](const ConversationFrame& frame) -> Result<> {
       history.push_back(frame);
       return {};
     };
-    host.turnFinished = [this](std::uint64_t, TurnEnd, std::optional<StopReason>) -> Result<> {
-      ++finished;
-      return {};
-    };
+    host.on.turnFinished = [this](std::optional<StopReason>) { ++finished; };
   }
 
   // Goes through the maker's gateway instead.
@@ -76,7 +73,7 @@ struct TestRun {
 
   std::unique_ptr<ProviderBackend> provider;
   TurnOptions options;
-  TurnHost host;
+  TestHost host;
   std::optional<CancelSource> cancel;
   std::function<Result<>()> duringTool;
   std::map<SteeringBoundary, std::string> steering;  // what the user says at the next one

@@ -13,7 +13,7 @@ namespace {
 Result<std::vector<ToolImage>> storedImages(const TurnHost& host, std::string_view handle) {
   const auto wanted = resultHandles::parse(handle);
   if (!wanted) return fail(Error::ResultHandleNotFound);
-  const json::Value blocks = TRY(json::parse(TRY(host.readResult(wanted->name))));
+  const json::Value blocks = TRY(json::parse(TRY(host.recorder.readResult(wanted->name))));
   if (!blocks.array()) return fail(Error::InvalidImage);
   return images::collectBlocks(*blocks.array());
 }
@@ -39,7 +39,7 @@ void turn::loadToolImages(TurnState& turn) {
   for (std::size_t at = 0; at < turn.messages.size(); ++at) {
     if (turn.messages[at].imageHandle.empty() || !turn.messages[at].resultImages.empty()) continue;
     ModelMessage message = turn.messages[at];
-    if (!turn.host.readResult) {
+    if (!turn.host.recorder.savesResults()) {
       message.text.insert(0, "[Stored tool image is unavailable in this session.]\n");
     } else if (auto images = storedImages(turn.host, message.imageHandle)) {
       message.resultImages = std::move(*images);

@@ -105,10 +105,8 @@ Result<TurnDriver::MaybeEnding> TurnDriver::beginStep() {
   if (turn_.steps > 0) {
     TRY(turn::noteContextChange(turn_));
     // The list of models may have come meanwhile.
-    if (turn_.host.modelInfo) {
-      if (auto known = turn_.host.modelInfo(turn_.options.model.model, false))
-        turn_.capabilities = std::move(*known);
-    }
+    if (auto known = turn_.host.facts.modelInfo(turn_.options.model.model, false))
+      turn_.capabilities = std::move(*known);
   }
   TakenSteering taken = TRY(turn::takeSteering(turn_, SteeringBoundary::model));
   if (taken.decision == SteeringDecision::handoff)
@@ -132,10 +130,8 @@ TurnDriver::MaybeEnding TurnDriver::takeUpInterrupted(bool steered) {
   }
   log::event(turn_.trace(), "agent", "recovery_delivered_saved_response", "bytes={}",
              before->assistant.size());
-  if (turn_.host.assistantOutput) {
-    turn_.host.assistantOutput({.kind = AssistantOutput::Kind::started});
-    turn_.host.assistantOutput({.kind = AssistantOutput::Kind::savedReply, .text = before->assistant});
-  }
+  turn_.host.view.assistantOutput({.kind = AssistantOutput::Kind::started});
+  turn_.host.view.assistantOutput({.kind = AssistantOutput::Kind::savedReply, .text = before->assistant});
   turn::breakAnswer(turn_);
   return Ending{.reason = "recovered_assistant", .answer = before->assistant};
 }
@@ -145,16 +141,16 @@ Result<TurnDriver::MaybeEnding> TurnDriver::runTools(ModelReply reply, std::stri
   carriedText_.clear();
   silentSteps_ = isBlank(reply.text) ? silentSteps_ + 1 : 0;
   if (silentSteps_ == 0) turn::breakAnswer(turn_);
-  turn::normalizeCalls(reply.calls, turn_.host.tools);
+  turn::normalizeCalls(reply.calls, turn_.host.tools.offered());
   reply.calls = tools_.prepare(std::move(reply.calls), turn_.cancel);
   const std::vector<ToolCall> calls = reply.calls;
   turn::keepAnswer(turn_, stepOf(turn_, reply));
   // From here on a crash leaves a trace of the calls.
-  if (turn_.host.saveStep) TRY(turn_.host.saveStep(turn_.record));
+  TRY(turn_.host.recorder.saveStep(turn_.record));
 
   ToolRound round = tools_.run(turn_.cancel);
   turn_.usage.add(round.usage);
-  if (turn_.host.addUsage && round.usage != TokenUsage()) turn_.host.addUsage(round.usage);
+  if (round.usage != TokenUsage()) turn_.host.recorder.addUsage(round.usage);
   for (const ToolResult& result : round.results) {
     const auto call = std::ranges::find(calls, result.callId, &ToolCall::id);
     const bool whole = std::ranges::find(round.wholeReads, result.callId) != round.wholeReads.end();
@@ -166,7 +162,7 @@ Result<TurnDriver::MaybeEnding> TurnDriver::runTools(ModelReply reply, std::stri
   for (ContextNote& note : round.notes) turn::addNote(turn_, std::move(note));
   if (round.error) return fail(*round.error);
 
-  if (turn_.host.saveStep) TRY(turn_.host.saveStep(turn_.record));
+  TRY(turn_.host.recorder.saveStep(turn_.record));
   if (!promptAfterwards.empty()) turn::tellModel(turn_, std::move(promptAfterwards));
   if (!round.stop) return std::nullopt;
   return stopUnlessSteered({.reason = round.stop->reason, .message = round.stop->message});
@@ -262,10 +258,8 @@ Result<TurnDriver::MaybeEnding> TurnDriver::takeCutReply(Answer answer) {
   if (plan.action != CutAction::runCompleteCalls) plan.completeCalls.clear();
   closeCutCalls(turn_, answer.begunCalls, plan.completeCalls);
   if (plan.action == CutAction::stop) {
-    if (turn_.host.notice) {
-      turn_.host.notice("The response hit the provider's length limit and may be incomplete.",
-                        NoticeLevel::warning, false);
-    }
+    turn_.host.view.notice("The response hit the provider's length limit and may be incomplete.",
+                           NoticeLevel::warning, false);
     Ending ending{.reason = "provider_length",
                   .answer = reply.text,
                   .carried = std::move(carriedText_),

@@ -81,9 +81,9 @@ void holdForTest() {
 TurnResult finishTurn(TurnState& turn, Ending ending) {
   log::event(turn.trace(), "agent", "prompt_finish", "reason={}", ending.reason);
   const TurnHost& host = turn.host;
-  if (!ending.message.empty() && host.assistantOutput) {
-    host.assistantOutput({.kind = AssistantOutput::Kind::turnFailure, .text = ending.message});
-    host.assistantOutput({.kind = AssistantOutput::Kind::turnFailure, .text = "\n"});
+  if (!ending.message.empty()) {
+    host.view.assistantOutput({.kind = AssistantOutput::Kind::turnFailure, .text = ending.message});
+    host.view.assistantOutput({.kind = AssistantOutput::Kind::turnFailure, .text = "\n"});
   }
 
   // A turn that could not be kept has failed, whatever the model said.
@@ -94,10 +94,10 @@ TurnResult finishTurn(TurnState& turn, Ending ending) {
   };
   if (ending.stop == StopReason::cancelled) holdForTest();
   const ConversationFrame frame = frameOf(turn, ending);
-  if (host.commitTurn) check(host.commitTurn(frame));
+  check(host.recorder.commitTurn(frame));
   traceCutOff(turn, frame);
   if (!ending.stop && ending.end == TurnEnd::failed) ending.stop = StopReason::endTurn;
-  if (host.turnFinished) check(host.turnFinished(turn.id, ending.end, ending.stop));
+  host.view.turnFinished(turn.id, ending.end, ending.stop);
   return {.end = ending.end,
           .reason = std::move(ending.reason),
           .answer = std::move(ending.carried) + ending.answer,

@@ -79,8 +79,7 @@ class TurnStart {
   Result<> run() {
     TRY(checkImages());
     TRY(checkAuthority());
-    if (turn_.host.storeImages && !request_.prompt.images.empty())
-      TRY(turn_.host.storeImages(request_.prompt));
+    if (!request_.prompt.images.empty()) TRY(turn_.host.recorder.storeImages(request_.prompt));
     readPrompt();
     TRY(addHistory());
     explainMissingCatalogue();
@@ -90,7 +89,7 @@ class TurnStart {
     turn_.record.authority = authorityOf(turn_);
     turn_.record.turn.effort = turn_.firstEffort.value_or(turn_.options.effort);
     // What the user has asked is on the disk before anybody answers.
-    return turn_.host.saveStep ? turn_.host.saveStep(turn_.record) : Result<>();
+    return turn_.host.recorder.saveStep(turn_.record);
   }
 
  private:
@@ -128,7 +127,7 @@ class TurnStart {
     const bool slow = run.fast && !run.ultrafast && !turn_.capabilities.supports.fast;
     const std::string images = imagesLeftOut();
     if (!slow && images.empty()) return;
-    const auto failure = turn_.host.catalogueFailure ? turn_.host.catalogueFailure() : std::nullopt;
+    const auto failure = turn_.host.facts.catalogueFailure();
     if (!failure) return;
     if (*failure == CatalogFailureReason::transport) {
       const bool gateway = run.model.provider.kind == ProviderKind::gateway;
@@ -181,7 +180,7 @@ class TurnStart {
     if (images && turn_.capabilities.images == ImageSupport::native)
       TRY(compaction::dropVisionExchanges(turn_.messages, *turn_.options.provider, turn_.options.model));
     TRY(compaction::projectProviderReplays(turn_.messages, *turn_.options.provider, turn_.options.model));
-    turn::rewriteOldCalls(turn_.messages, turn_.host.tools);
+    turn::rewriteOldCalls(turn_.messages, turn_.host.tools.offered());
     const ModelRef& model = turn_.options.model;
     if (model.provider.kind == ProviderKind::gateway && modelIds::acceptsEffortUpdates(model.model)) {
       auto [first, change] =
@@ -209,7 +208,6 @@ class TurnStart {
     instruct(baseline);
     instruct(turn_.options.instructions);
     if (!turn_.instructions.empty()) turn_.instructions.back().cacheBreakpoint = true;
-    if (turn_.host.systemBlocks) instruct(TRY(turn_.host.systemBlocks()));
     if (!baseline.empty()) turn_.record.turn.runtimeContext = baseline;
     return {};
   }
@@ -228,8 +226,7 @@ std::uint64_t turnInputLimit() {
 ModelCapabilities capabilitiesOf(const TurnHost& host, const TurnOptions& options,
                                  const TurnRequest& request) {
   const ModelCapabilities builtIn = options.provider->capabilities(options.model.model);
-  if (!host.modelInfo) return builtIn;
-  const ModelCapabilities known = host.modelInfo(options.model.model, false).value_or(builtIn);
+  const ModelCapabilities known = host.facts.modelInfo(options.model.model, false).value_or(builtIn);
   const bool effortKnown =
       options.effort.automatic() || std::ranges::find(known.efforts, options.effort) != known.efforts.end();
   const bool speedKnown =
@@ -237,7 +234,7 @@ ModelCapabilities capabilitiesOf(const TurnHost& host, const TurnOptions& option
   const bool imagesKnown = known.images != ImageSupport::unknown ||
                            (request.prompt.images.empty() && !turn::holdsImages(request.history));
   if (effortKnown && speedKnown && imagesKnown) return known;
-  return host.modelInfo(options.model.model, true).value_or(known);
+  return host.facts.modelInfo(options.model.model, true).value_or(known);
 }
 
 }  // namespace

@@ -20,8 +20,7 @@ void addNote(TurnState& turn, ContextNote note) {
 }
 
 Result<> noteContextChange(TurnState& turn) {
-  if (!turn.host.runtimeContext) return {};
-  if (auto note = turn.context.next(TRY(turn.host.runtimeContext())))
+  if (auto note = turn.context.next(TRY(turn.host.facts.runtimeContext())))
     addNote(turn, {.text = std::move(*note)});
   return {};
 }
@@ -31,21 +30,19 @@ void tellModel(TurnState& turn, std::string text) {
 }
 
 void showAnswer(const TurnState& turn, std::string_view text) {
-  if (!turn.host.assistantOutput) return;
-  turn.host.assistantOutput({.kind = AssistantOutput::Kind::started});
-  turn.host.assistantOutput({.kind = AssistantOutput::Kind::source, .text = text});
+  turn.host.recorder.awaitPrompt();
+  turn.host.view.assistantOutput({.kind = AssistantOutput::Kind::started});
+  turn.host.view.assistantOutput({.kind = AssistantOutput::Kind::source, .text = text});
 }
 
 void sayOperational(const TurnState& turn, std::string_view line) {
-  if (!turn.host.assistantOutput) return;
-  turn.host.assistantOutput({.kind = AssistantOutput::Kind::operational, .text = line});
-  turn.host.assistantOutput({.kind = AssistantOutput::Kind::operational, .text = "\n"});
+  turn.host.view.assistantOutput({.kind = AssistantOutput::Kind::operational, .text = line});
+  turn.host.view.assistantOutput({.kind = AssistantOutput::Kind::operational, .text = "\n"});
 }
 
 void breakAnswer(const TurnState& turn) {
-  if (!turn.host.assistantOutput) return;
-  turn.host.assistantOutput({.kind = AssistantOutput::Kind::rendered, .text = "\n"});
-  turn.host.assistantOutput({.kind = AssistantOutput::Kind::answerBreak});
+  turn.host.view.assistantOutput({.kind = AssistantOutput::Kind::rendered, .text = "\n"});
+  turn.host.view.assistantOutput({.kind = AssistantOutput::Kind::answerBreak});
 }
 
 }  // namespace tarv::turn

@@ -43,8 +43,8 @@ TEST(Turn, GoesOnWhenItWasInterruptedToBeToldSomething) {
   ScriptedModel model({test::say("I shall paint it red").hang(), test::say("Blue it is.")});
   TestRun run(model);
   AgentWorker worker;
-  run.host.takeSteering = [&](SteeringBoundary boundary) { return worker.takeSteering(boundary); };
-  run.host.assistantOutput = [&](const AssistantOutput& output) {
+  run.host.all.takeSteering = [&](SteeringBoundary boundary) { return worker.takeSteering(boundary); };
+  run.host.on.assistantOutput = [&](const AssistantOutput& output) {
     if (!output.text.contains("red") || !worker.postWork({.text = "No, blue."})) return;
     worker.cancel(true);
   };
@@ -62,7 +62,7 @@ TEST(Turn, TellsTheModelWhichToolTheUserCutOff) {
       {test::call("note", R"({"a":1})").call("note", R"({"b":2})"), test::say("Blue it is.")});
   TestRun run(model);
   AgentWorker worker;
-  run.host.takeSteering = [&](SteeringBoundary boundary) { return worker.takeSteering(boundary); };
+  run.host.all.takeSteering = [&](SteeringBoundary boundary) { return worker.takeSteering(boundary); };
   run.duringTool = [&]() -> Result<> {
     EXPECT_TRUE(worker.postWork({.text = "No, blue."}));
     worker.cancel(true);
@@ -79,7 +79,7 @@ TEST(Turn, StopsAtOnceWhenCancelled) {
       {test::say("Let me think").hang(), test::call("note", "{}").call("note", "{}"), test::say("Hi.")});
   TestRun run(model);
   run.cancel.emplace();
-  run.host.assistantOutput = [&](const AssistantOutput& output) {
+  run.host.on.assistantOutput = [&](const AssistantOutput& output) {
     if (output.kind == AssistantOutput::Kind::source) run.cancel->cancel();
   };
   TurnResult result = run.ask("Go.");
@@ -87,7 +87,7 @@ TEST(Turn, StopsAtOnceWhenCancelled) {
   EXPECT_EQ(std::get<InterruptedTurn>(run.history.back()).assistant, "Let me think");
 
   // Between tools: the one that has ended counts, the other is told as open.
-  run.host.assistantOutput = nullptr;
+  run.host.on.assistantOutput = nullptr;
   run.cancel.emplace();
   run.duringTool = [&, calls = 0]() mutable -> Result<> {
     if (++calls == 1) return {};
@@ -110,7 +110,7 @@ TEST(Turn, LeavesAConversationThatProvidersTake) {
   ScriptedModel model({test::call("note", "{}"), test::say("Hi.")});
   TestRun run(model);
   int saves = 0;
-  run.host.saveStep = [&](const RecoveryCheckpoint&) -> Result<> {
+  run.host.on.saveStep = [&](const RecoveryCheckpoint&) -> Result<> {
     return ++saves == 2 ? Result<>(fail(Error::NoSpaceLeft)) : Result<>();
   };
   const TurnResult result = run.ask("Go.");
@@ -123,7 +123,7 @@ TEST(Turn, GoesOnWithoutAVisionTool) {
   ScriptedModel model(
       {test::call("vision", "{}").call("note", "{}"), test::say("Then not."), test::say("Hi.")});
   TestRun run(model);
-  run.host.modelInfo = [](std::string_view, bool) -> Result<ModelCapabilities> {
+  run.host.on.modelInfo = [](std::string_view, bool) -> Result<ModelCapabilities> {
     return ModelCapabilities{.images = ImageSupport::native};
   };
   EXPECT_EQ(run.ask("Look.").answer, "Then not.");
@@ -157,7 +157,7 @@ TEST(Turn, SendsNoMoreThanItsInputLimit) {
     ScriptedModel model({test::call("note", "{}"), test::call("note", "{}"), test::say("Done.")});
     TestRun run(model);
     std::uint64_t sent = 0;
-    run.host.event = [&](const AgentEvent& event) {
+    run.host.on.event = [&](const AgentEvent& event) {
       if (const auto* usage = std::get_if<event::ContextUsage>(&event)) sent += usage->tokens;
     };
     setenv("TARV_TURN_INPUT_LIMIT", std::to_string(limit).c_str(), 1);
@@ -175,7 +175,7 @@ TEST(Turn, TellsTheModelWhatHasChangedAroundIt) {
   ScriptedModel model({test::say("1"), test::say("2"), test::say("3")});
   TestRun run(model);
   std::string place = "branch main";
-  run.host.runtimeContext = [&]() -> Result<std::vector<std::string>> { return std::vector{place}; };
+  run.host.on.runtimeContext = [&]() -> Result<std::vector<std::string>> { return std::vector{place}; };
   for (const char* next : {"branch main", "branch other", "branch other"}) {
     place = next;
     run.ask("Look around.");
@@ -284,8 +284,8 @@ TEST(Turn, IsKeptByItsSession) {
   TestFolder folder;
   const auto store = std::make_shared<sessions::SessionStore>(folder.path());
   auto session = sessions::Session::create(store, {.workspace = "/srv"}, {}).value();
-  run.host.saveStep = [&](const RecoveryCheckpoint& turn) { return session->saveStep(turn); };
-  run.host.commitTurn = [&](const ConversationFrame& turn) {
+  run.host.on.saveStep = [&](const RecoveryCheckpoint& turn) { return session->saveStep(turn); };
+  run.host.on.commitTurn = [&](const ConversationFrame& turn) {
     run.history.push_back(turn);
     return session->commitTurn(turn);
   };

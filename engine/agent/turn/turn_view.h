@@ -23,6 +23,9 @@ class TurnView {
                                     std::optional<CredentialKind>) {
     return {};
   }
+  // How full the model's context is.
+  virtual void contextUse(std::optional<std::uint64_t> /*inputTokens*/,
+                          std::optional<std::uint64_t> /*outputTokens*/) {}
 
   // Several calls may run at once, each on a thread of its own.
   virtual void toolEvent(const ToolEvent&) {}

@@ -1,0 +1,37 @@
+// Keeps a run's turns in its session.
+#pragma once
+
+#include <future>
+#include <thread>
+
+#include "engine/agent/turn/turn_recorder.h"
+#include "engine/sessions/session.h"
+
+namespace tarv {
+
+// The prompt is written while the model is asked already; all that follows waits for it.
+class RunRecorder : public TurnRecorder {
+ public:
+  // Null: nothing is kept.
+  explicit RunRecorder(sessions::Session* session) : session_(session) {}
+
+  Result<> saveStep(const RecoveryCheckpoint& turn) override;
+  void awaitPrompt() override;
+  Result<> commitTurn(const ConversationFrame& turn) override;
+  void saveToolResult(const ToolResult& result) override;
+  Result<> saveCallStatus(const StatusRecord& status) override;
+  Result<> recordRecovery(const ModelRecovery& recovery) override;
+  Result<> storeImages(UserInput& input) override;
+  void addUsage(const TokenUsage& usage) override;
+
+  bool savesResults() const override { return session_; }
+  Result<std::string> saveResult(std::string_view text) override { return session_->saveResult(text); }
+  Result<std::string> readResult(std::string_view name) override { return session_->readSaved(name); }
+
+ private:
+  sessions::Session* const session_;
+  std::shared_future<void> prompt_;  // valid once it is being written
+  std::jthread writer_;
+};
+
+}  // namespace tarv

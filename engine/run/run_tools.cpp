@@ -1,0 +1,122 @@
+#include "engine/run/run_tools.h"
+
+#include "engine/base/secrets/redact.h"
+#include "engine/base/system/env.h"
+#include "engine/base/text/display_text.h"
+#include "engine/shell/rows.h"
+#include "engine/tools/call_titles.h"
+#include "engine/tools/dispatch.h"
+#include "engine/tools/rows.h"
+
+namespace tarv {
+namespace {
+
+// LATER: the toolbox, which holds those that the settings offer on demand only.
+std::vector<ToolDef> toolsFor(bool saves) {
+  std::vector<ToolDef> tools{toolRows::readFile,  toolRows::editFile,  toolRows::writeFile,
+                             toolRows::globFiles, toolRows::grepFiles, toolRows::folderTree,
+                             shell::toolRow()};
+  if (saves) tools.push_back(toolRows::readToolResult);
+  return tools;
+}
+
+}  // namespace
+
+RunTools::RunTools(const Setup& setup)
+    : base_(setup.base),
+      tools_(toolsFor(setup.session)),
+      permissions_({.rules = base_.settings.permissionRules,
+                    .workspace = base_.settings.workspace,
+                    .addedFolders = base_.addedFolders,
+                    .tools = tools_,
+                    .readOnly = env::get("TARV_READ_ONLY") == "1",
+                    .stored = setup.stored,
+                    .ask = [this](const ApprovalRequest& request, const ToolCall& call) {
+                      return ask(request, call);
+                    }}) {
+  context_.workspaceRoot = base_.settings.workspace;
+  context_.addedFolders = base_.addedFolders;
+  context_.tools = tools_;
+  context_.limits.resultBytes =
+      static_cast<std::uint32_t>(std::min<std::uint64_t>(base_.settings.maxToolResultBytes, UINT32_MAX));
+  context_.limits.commandMs = setup.commandLimitMs;
+  context_.reads = &reads_;
+  context_.shellSessions = &shellSessions_;
+  if (sessions::Session* session = setup.session) {
+    context_.sessionId = session->id();
+    context_.sessionFolder = session->toolFolder();
+    context_.readSaved = [session](std::string_view name) { return session->readSaved(name); };
+  }
+}
+
+ProjectInstructions RunTools::beginTurn(std::span<const ConversationFrame> history) {
+  offered_.clear();
+  for (const ToolDef& tool : tools_) {
+    if (!permissions_.neverAllows(tool.name(), permissionMode())) offered_.push_back(tool);
+  }
+  if (!base_.settings.projectInstructions) return {};
+  using Kind = ContextLimitKind;
+  const auto limit = [&](Kind kind) { return base_.settings.contextLimits[static_cast<std::size_t>(kind)]; };
+  rules_.emplace(
+      ProjectInstructionRequest{.workspace = base_.settings.workspace,
+                                .fileLimit = limit(Kind::projectInstructionFile),
+                                .totalLimit = limit(Kind::projectInstructionsTotal),
+                                .mayUse = [this](std::string_view path, bool) { return mayRead(path); },
+                                .mayReadOutside = [this](std::string_view path) { return mayRead(path); }});
+  return rules_->beginTurn(history);
+}
+
+FoundRules RunTools::projectRules(const std::vector<CallTarget>& targets) {
+  return rules_ ? rules_->load(targets) : FoundRules();
+}
+
+// The command behind the session that a shell call waits for or stops.
+std::optional<std::string> RunTools::sessionTitle(const ToolCall& call) const {
+  const ToolDef* tool = ToolDef::find(tools_, call.name);
+  if (!tool || tool->kind != ToolKind::command) return std::nullopt;
+  const auto arguments = json::parse(call.arguments);
+  const std::string* id = arguments ? json::stringMember(*arguments, "session_id") : nullptr;
+  if (!id) return std::nullopt;
+  const std::string command = shellSessions_.commandOf(*id).value_or("");
+  if (command.empty()) return "session " + text::truncateWithEllipsis(*id, 112);
+  return redact::shortened(tools::normalizeWorkingDirPrefix(command, base_.settings.workspace), 120);
+}
+
+std::string RunTools::describeCall(const ToolCall& call) {
+  return redact::redactSecrets(
+      tools::describeCall(tools_, call, base_.settings.workspace, sessionTitle(call)));
+}
+
+std::optional<std::string> RunTools::refusal(const ToolCall& call) {
+  ToolContext context = context_;
+  return tools::checkAvailability(context, call);
+}
+
+Result<PermissionDecision> RunTools::decideMutation(const ToolCall& call, const PreparedFileMutation& change,
+                                                    PermissionMode mode) {
+  return permissions_.decideMutation(call, change, mode);
+}
+
+Result<PermissionDecision> RunTools::decidePermission(const ToolCall& call, PermissionMode mode) {
+  return permissions_.decideCall(call, mode);
+}
+
+bool RunTools::mayRead(std::string_view path) {
+  return permissions_.mayReadInstructions(path, permissionMode());
+}
+
+Result<ToolRunResult> RunTools::execute(const ToolCall& call, const ToolPermit& permit) {
+  ToolContext context = context_;
+  context.callId = call.id;
+  context.toolName = call.name;
+  context.control.cancel = permit.cancel;
+  context.permissionMode = permissionMode();
+  context.grants = permit.grants;
+  context.maySearch = permissions_.searchFilter(context.permissionMode);
+  context.cleanShell = permit.cleanShell;
+  context.approve = [&](const ApprovalRequest& request) { return ask(request, call); };
+  follow(context);
+  return tools::dispatchCall(context, call, {.approved = permit.change});
+}
+
+}  // namespace tarv

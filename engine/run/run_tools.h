@@ -1,0 +1,61 @@
+// The tools of a run: which there are, what they may do, and how they are run. Whoever runs the agent says
+// who is asked for permission, and who follows the calls.
+#pragma once
+
+#include "engine/agent/turn/turn_tools.h"
+#include "engine/conversation/tool_context.h"
+#include "engine/permissions/session_permissions.h"
+#include "engine/run/run_base.h"
+#include "engine/sessions/session.h"
+#include "engine/shell/sessions.h"
+#include "engine/tools/read_registry.h"
+
+namespace tarv {
+
+// Lives as long as its session: commands go on between turns, and files stay known.
+class RunTools : public TurnTools {
+ public:
+  struct Setup {
+    const RunBase& base;                   // lent, as the session is
+    sessions::Session* session = nullptr;  // null: nothing is saved
+    PermissionState stored = {};           // the user's answers in earlier runs of the session
+    std::optional<std::uint64_t> commandLimitMs = {};
+  };
+  explicit RunTools(const Setup& setup);
+
+  // The user's rules that hold for all of the next turn.
+  ProjectInstructions beginTurn(std::span<const ConversationFrame> history);
+  std::span<const ToolDef> all() const { return tools_; }
+
+  std::span<const ToolDef> offered() const override { return offered_; }
+  std::string_view workspace() const override { return base_.settings.workspace; }
+  std::string describeCall(const ToolCall& call) override;
+  std::optional<std::string> refusal(const ToolCall& call) override;
+  PermissionMode permissionMode() override { return base_.settings.permissionMode; }
+  Result<PermissionDecision> decideMutation(const ToolCall& call, const PreparedFileMutation& change,
+                                            PermissionMode mode) override;
+  Result<PermissionDecision> decidePermission(const ToolCall& call, PermissionMode mode) override;
+  bool mayRead(std::string_view path) override;
+  FoundRules projectRules(const std::vector<CallTarget>& targets) override;
+  Result<ToolRunResult> execute(const ToolCall& call, const ToolPermit& permit) override;
+
+ protected:
+  // For every action that neither the mode nor a rule settles. May wait for somebody.
+  virtual Result<ApprovalDecision> ask(const ApprovalRequest& request, const ToolCall& call) = 0;
+  // Before a call runs: where its output and progress go.
+  virtual void follow(ToolContext&) {}
+
+ private:
+  std::optional<std::string> sessionTitle(const ToolCall& call) const;
+
+  const RunBase& base_;
+  const std::vector<ToolDef> tools_;
+  std::vector<ToolDef> offered_;
+  SessionPermissions permissions_;
+  std::optional<SessionRules> rules_;
+  ReadRegistry reads_;
+  ShellSessionRegistry shellSessions_;
+  ToolContext context_;  // what all calls have in common
+};
+
+}  // namespace tarv

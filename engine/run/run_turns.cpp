@@ -1,0 +1,108 @@
+#include "engine/run/run_turns.h"
+
+#include <fmt/format.h>
+
+#include "engine/agent/context/system_prompt.h"
+#include "engine/agent/turn/turn_host.h"
+#include "engine/agent/turn/turn_start.h"
+#include "engine/base/system/env.h"
+#include "engine/config/values/value_words.h"
+#include "engine/run/run_facts.h"
+#include "engine/run/run_recorder.h"
+#include "engine/sessions/open.h"
+
+namespace tarv {
+namespace {
+
+std::atomic<std::uint64_t> lastTurn = 0;  // of this process
+
+// For all tries of one model call.
+std::uint64_t retryBudget() {
+  constexpr std::uint64_t usual = 300'000;
+  const auto test =
+      values::parseWholeNumber(env::get("TARV_TEST_RECOVERY_RETRY_BUDGET_MS").value_or(""), usual);
+  return test && *test >= 100 ? *test : usual;
+}
+
+// Remembers the turn for the next one.
+class Recorder final : public RunRecorder {
+ public:
+  using RunRecorder::RunRecorder;
+
+  Result<> commitTurn(const ConversationFrame& turn) override {
+    TRY(RunRecorder::commitTurn(turn));
+    ended = turn;
+    return {};
+  }
+
+  std::optional<ConversationFrame> ended;
+};
+
+std::vector<std::string> instructions(const PromptRun& run) {
+  const bool tiny = run.base.settings.model.model == "apple-on-device";  // the whole prompt leaves it no room
+  std::vector<std::string> texts{run.system ? std::string(*run.system)
+                                 : tiny ? "Answer directly. Use tools for requested changes. Stop when done."
+                                        : std::string(prompts::systemPrompt())};
+  ProjectInstructions rules = run.tools.beginTurn(run.history);
+  for (const std::string& notice : rules.notices) run.view.notice(notice, NoticeLevel::info, true);
+  if (!rules.text.empty()) texts.push_back(std::move(rules.text));
+  if (!run.clientInstructions.empty()) {
+    texts.push_back(fmt::format("<client_instructions>\n{}\n</client_instructions>", run.clientInstructions));
+  }
+  return texts;
+}
+
+TurnOptions optionsFor(const PromptRun& run) {
+  const LoadedSettings& settings = run.base.settings;
+  return {.provider = run.base.provider.get(),
+          .model = settings.model,
+          .credential = settings.credential.credential,
+          .effort = settings.effort,
+          .fast = settings.fastMode,
+          .ultrafast = settings.ultrafastMode,
+          .providerOrder = settings.providerOrder,
+          .providerStrict = settings.providerStrict,
+          .instructions = instructions(run),  // the user may have changed them since the last turn
+          .maxSteps = settings.maxAgentSteps,
+          .maxToolResultBytes = settings.maxToolResultBytes,
+          .autoCompactPercent = settings.autoCompactPercent,
+          .retryBudgetMs = retryBudget(),
+          .sessionId = run.session ? run.session->id() : ""};
+}
+
+}  // namespace
+
+TurnResult run::answerPrompt(const PromptRun& run, TurnRequest first) {
+  TurnResult sum;
+  RunFacts facts(run.base, run.tools, run.interactive, run.cancel);
+  bool begun = false;
+  const auto runTurn = [&](TurnRequest request) {
+    if (!std::exchange(begun, true)) {
+      first.prompt = std::move(request.prompt);
+      first.cancel = std::move(request.cancel);
+      request = std::move(first);
+    }
+    request.id = ++lastTurn;
+    const bool resumes = request.resume;
+    Recorder recorder(run.session);
+    TurnHost host{run.view, run.tools, recorder, facts, run.takeSteering};
+    const TurnOptions options = optionsFor(run);
+    request.history = run.history;
+    request.memory = &run.memory;
+    TurnResult turn = turn::startTurn(host, options, std::move(request));
+    if (recorder.ended) run.history.push_back(std::move(*recorder.ended));
+    // The turn has taken the place of the one that it went on with.
+    if (resumes && run.session) {
+      if (auto loaded = run.session->load()) run.history = std::move(loaded->history);
+    }
+    turn.usage.add(sum.usage);
+    turn.steps += sum.steps;
+    sum = std::move(turn);
+    return sum.end == TurnEnd::completed;
+  };
+  UserInput prompt = std::move(first.prompt);
+  subagents::runToEnd(run.runtime, std::move(prompt), run.cancel, runTurn);
+  return sum;
+}
+
+}  // namespace tarv

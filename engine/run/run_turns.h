@@ -1,0 +1,35 @@
+// The turns that answer one prompt.
+#pragma once
+
+#include "engine/agent/model/provider_memory.h"
+#include "engine/agent/subagents/runtime.h"
+#include "engine/agent/turn/turn_view.h"
+#include "engine/run/run_tools.h"
+
+namespace tarv {
+
+// All lent.
+struct PromptRun {
+  RunBase& base;
+  RunTools& tools;
+  TurnView& view;
+  sessions::Session* session = nullptr;     // null: nothing is saved
+  std::vector<ConversationFrame>& history;  // grows with every turn
+  ProviderMemory& memory;                   // of the session
+  AgentRuntime& runtime;
+  CancelToken cancel;
+
+  std::optional<std::string_view> system;    // in place of the built-in prompt
+  std::string_view clientInstructions = {};  // may be empty
+  bool interactive = false;                  // somebody can answer questions
+  std::function<Result<TakenSteering>(SteeringBoundary)> takeSteering;
+};
+
+namespace run {
+
+// One turn answers the prompt. More follow only where subagents have something to say after it. `first` says
+// how the first one begins: its prompt is ready, and what else is not set is set here.
+TurnResult answerPrompt(const PromptRun& run, TurnRequest first);
+
+}  // namespace run
+}  // namespace tarv
