@@ -4,9 +4,10 @@
 #include <atomic>
 #include <memory>
 
+#include "engine/agent/model/provider_memory.h"
 #include "engine/agent/model/title.h"
 #include "engine/agent/subagents/runtime.h"
-#include "engine/run/run_base.h"
+#include "engine/run/run_tools.h"
 #include "engine/sessions/session.h"
 
 namespace tarv {
@@ -28,6 +29,10 @@ struct AcpSession : RunBase {
 
   std::atomic<PermissionMode> permissionMode = PermissionMode::automatic;  // both
   std::string clientInstructions;                                          // for the model; may be empty
+
+  bool restarted = false;           // tarv has stopped since its last turn
+  std::unique_ptr<RunTools> tools;  // from the first prompt on
+  ProviderMemory memory;
 
   TokenUsage usage;                            // of all its turns since it was opened
   std::optional<std::uint64_t> contextTokens;  // that the last request took

@@ -88,7 +88,7 @@ TurnResult AskRun::runTurns(AskTools& tools, AskResult& result) {
   TurnRequest first{.prompt = {.text = options_.prompt, .images = std::move(images_)}};
   // Only where a turn that still stands names a shell; the turn leaves out what the model knows already.
   first.restarted = !sessions::shellSessionsOf(history).empty();
-  return run::answerPrompt(run, std::move(first));
+  return answerPrompt(run, std::move(first));
 }
 
 Result<> AskRun::attachImages(AskResult& result) {

@@ -72,7 +72,7 @@ TurnOptions optionsFor(const PromptRun& run) {
 
 }  // namespace
 
-TurnResult run::answerPrompt(const PromptRun& run, TurnRequest first) {
+TurnResult answerPrompt(const PromptRun& run, TurnRequest first) {
   TurnResult sum;
   RunFacts facts(run.base, run.tools, run.interactive, run.cancel);
   bool begun = false;

@@ -25,11 +25,8 @@ struct PromptRun {
   std::function<Result<TakenSteering>(SteeringBoundary)> takeSteering;
 };
 
-namespace run {
-
 // One turn answers the prompt. More follow only where subagents have something to say after it. `first` says
 // how the first one begins: its prompt is ready, and what else is not set is set here.
 TurnResult answerPrompt(const PromptRun& run, TurnRequest first);
 
-}  // namespace run
 }  // namespace tarv

@@ -44,6 +44,8 @@ RpcError worded(const RpcError& error) {
             "This turn crashed tarv three times, so tarv stopped it. Send a message to go on.",
             RpcErrorData{.code = "crash_loop"}};
   }
+  if (error.error == Error::ModelImageCapabilityUnavailable)
+    return {rpc::invalidParams, "Image prompts are unavailable for the selected model"};
   if (error.error == Error::SessionPersistenceUncertain) {
     return {rpc::internalError,
             "Compaction could not confirm saved context. Reopen the session before retrying."};

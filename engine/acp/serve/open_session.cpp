@@ -51,6 +51,7 @@ RpcError loadFailure(Error error) {
 // In the folder that the client named, else in its own.
 Attached open(AcpServer& server, const std::string& id, const SessionParams* params) {
   if (!server.store) return refuse(rpc::internalError, "Session store not available");
+  if (server.session && server.session->id() == id) server.session.reset();  // else it would be busy
   auto session = std::make_unique<AcpSession>();
   auto store = sessions::resumeSession(server.store, {sessions::ResumeTarget::Kind::id, id}, server.folder,
                                        {.host = SessionHost::acp});
@@ -64,6 +65,7 @@ Attached open(AcpServer& server, const std::string& id, const SessionParams* par
   if (moves && !session->store->setWorkspace(folder))
     return refuse(rpc::internalError, "Failed to persist session workspace rebind");
   session->clientInstructions = loaded->settings.clientPrompt.value_or("");
+  session->restarted = !sessions::shellSessionsOf(loaded->history).empty();
   session->stored = std::move(*loaded);
   return attach(server, std::move(session));
 }

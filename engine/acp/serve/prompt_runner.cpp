@@ -42,6 +42,12 @@ void PromptRunner::cancel() {
   server_.session->store->markCancelled();
 }
 
+void PromptRunner::close() {
+  if (!running()) return;
+  server_.session->store->holdTurnEnd();
+  run_->cancel.cancel();
+}
+
 bool PromptRunner::waitFor(std::chrono::milliseconds longest) {
   if (!run_) return true;
   {

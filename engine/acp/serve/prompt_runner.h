@@ -11,7 +11,7 @@ namespace tarv {
 class PromptRunner {
  public:
   explicit PromptRunner(AcpServer& server) : server_(server) {}
-  ~PromptRunner() { cancel(); }
+  ~PromptRunner() { close(); }
   PromptRunner(const PromptRunner&) = delete;
 
   // Answers the request when the prompt has ended. None may run. `command`: the prompt is nothing but that.
@@ -23,6 +23,8 @@ class PromptRunner {
 
   // The user wants it to stop. It is answered as cancelled.
   void cancel();
+  // The server ends: the turn stays open in the session, to go on another time.
+  void close();
   // Whether it has ended by then. A tool may not let go.
   bool waitFor(std::chrono::milliseconds longest);
 

@@ -16,8 +16,11 @@ Result<> serve(const native::Handle& input, output::Sink& out, const RunRequest&
     if (!line) break;
     written = line->tooLong ? dispatcher.refuseLongLine(line->text) : dispatcher.take(line->text);
   }
+  constexpr std::chrono::seconds grace{5};
   server.requests.close();
-  dispatcher.prompts().cancel();
+  dispatcher.prompts().close();
+  // A tool that doesn't let go ends with the process. All that it did before is saved.
+  if (!dispatcher.prompts().waitFor(grace)) std::_Exit(0);
   return written;
 }
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/agent/turn/testing.h"
+#include "engine/agent/turn/test_host.h"
 #include "engine/shell/rows.h"
 #include "engine/tools/rows.h"
 
@@ -12,7 +12,7 @@ namespace {
 TEST(CallActivity, TellsOfACallAsSoonAsItHasATitle) {
   const std::array tools{toolRows::readFile, shell::toolRow()};
   std::vector<std::string> told;
-  test::TestHost host;
+  turn::TestHost host;
   host.on.tools = tools;
   host.on.describeCall = [](const ToolCall& call) { return call.name + call.arguments; };
   host.on.toolEvent = [&](const ToolEvent& event) { told.push_back(event.callId + ":" + event.title); };

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/agent/turn/testing.h"
+#include "engine/agent/turn/test_host.h"
 #include "engine/tools/rows.h"
 
 namespace tarv::toolReports {
@@ -78,7 +78,7 @@ TEST(CallReport, TellsHowACallEnded) {
 }
 
 TEST(CallReport, ASavedResultIsNamedByItsCall) {
-  test::TestHost host;
+  turn::TestHost host;
   host.on.tools = std::span(&toolRows::readToolResult, 1);
   host.on.describeCall = [](const ToolCall&) { return "from the host"; };
   Conversation conversation;

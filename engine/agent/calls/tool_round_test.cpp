@@ -6,7 +6,7 @@
 #include <unistd.h>
 
 #include "engine/agent/calls/call_targets.h"
-#include "engine/agent/turn/testing.h"
+#include "engine/agent/turn/test_host.h"
 #include "engine/agent/turn/turn.h"
 #include "engine/base/files/test_folder.h"
 #include "engine/permissions/decision.h"
@@ -51,7 +51,7 @@ struct Round {
   }
 
   TestFolder folder;
-  test::TestHost host;
+  turn::TestHost host;
   TurnOptions options;
   CancelSource cancel;
   std::function<Result<ToolRunResult>(const ToolCall&)> execute;

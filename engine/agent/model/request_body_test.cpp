@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/agent/turn/testing.h"
+#include "engine/agent/turn/test_host.h"
 #include "engine/providers/gateway_backend.h"
 
 namespace tarv {
@@ -40,7 +40,7 @@ struct Talk {
   }
 
   std::unique_ptr<ProviderBackend> provider = gateway::makeBackend();
-  test::TestHost host;
+  turn::TestHost host;
   TurnOptions options;
   ProviderMemory memory;
   TurnState turn{.host = host,

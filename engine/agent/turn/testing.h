@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/agent/turn/testing.h"
+#include "engine/agent/turn/test_host.h"
 #include "engine/agent/turn/turn_start.h"
 #include "engine/providers/configured_backend.h"
 #include "engine/providers/gateway_backend.h"

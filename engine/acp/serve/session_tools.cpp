@@ -1,0 +1,50 @@
+#include "engine/acp/serve/session_tools.h"
+
+#include "engine/acp/serve/user_questions.h"
+
+namespace tarv {
+
+SessionTools::SessionTools(AcpServer& server, AcpSession& session)
+    : RunTools({.base = session,
+                .session = session.store.get(),
+                .stored = session.stored.settings.permissions.value_or(PermissionState())}),
+      server_(server),
+      session_(session) {}
+
+SessionTools::Prompt::Prompt(SessionTools& tools, const PromptContext& context, TurnUpdates& updates)
+    : tools_(tools) {
+  tools_.updates_ = &updates;
+  tools_.cancel_ = context.cancel;
+}
+
+SessionTools::Prompt::~Prompt() {
+  tools_.updates_ = nullptr;
+  tools_.cancel_ = {};
+}
+
+Result<ApprovalDecision> SessionTools::ask(const ApprovalRequest& request, const ToolCall& call) {
+  TRY(updates_->calls().announce(call, describeCall(call)));
+  return acp::requestPermission(server_, request, call, all(), cancel_);
+}
+
+void SessionTools::follow(ToolContext& context) {
+  acp::ToolCallUpdates& calls = updates_->calls();
+  context.output = [&calls, id = context.callId](OutputStream stream, std::string_view text) {
+    calls.output(id, stream, text);
+  };
+  context.progress = [&calls, id = context.callId](std::string_view line) { calls.progress(id, line); };
+  context.notice = [updates = updates_](std::string_view text) {
+    updates->notice(text, NoticeLevel::info, false);
+  };
+  context.ask = [this](const std::vector<AskQuestion>& questions) {
+    return acp::askQuestions(server_, questions, cancel_);
+  };
+}
+
+Result<ToolRunResult> SessionTools::execute(const ToolCall& call, const ToolPermit& permit) {
+  auto result = RunTools::execute(call, permit);
+  if (result) updates_->calls().onResult(call, *result);
+  return result;
+}
+
+}  // namespace tarv

@@ -1,0 +1,113 @@
+// The protocol server as its clients meet it.
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include "tests/e2e/editor.h"
+
+namespace tarv::test::e2e {
+namespace {
+
+std::string stopOf(const json::Value& answer) {
+  const json::Value* result = answer.find("result");
+  return result ? text(*result, "stopReason") : json::toText(answer);
+}
+
+TEST(Acp, APromptReadsEditsAndRuns) {
+  ScriptedModel model({say("I look.").call("read_file", R"({"path":"a.txt"})"),
+                       call("edit_file", R"({"path":"a.txt","old_string":"one","new_string":"two"})"),
+                       call("shell", R"({"action":"run","command":"cat a.txt > b.txt"})"), say("Done.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  tarv.workspace.write("a.txt", "one\n");
+  Editor client(tarv, {"--ask"});
+  client.open();
+  std::vector<std::string> asked;
+  client.permit = [&](const json::Value& params) {
+    asked.push_back(text(*params.find("toolCall"), "name"));
+    return "allow_once";
+  };
+  EXPECT_EQ(stopOf(client.ask("session/prompt", client.prompt("Make it two."))), "end_turn");
+  EXPECT_EQ(tarv.workspace.read("b.txt"), "two\n");
+  EXPECT_EQ(asked, (std::vector<std::string>{"edit_file", "shell"}));
+  EXPECT_NE(client.said().find("Done."), std::string::npos);
+  EXPECT_EQ(client.end(), 0);
+}
+
+TEST(Acp, AnsweredNoACallDoesNotRun) {
+  ScriptedModel model({call("write_file", R"({"path":"a.txt","content":"x"})"), say("As you like.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  Editor client(tarv, {"--ask"});
+  client.open();
+  client.permit = [](const json::Value&) { return "reject_once"; };
+  EXPECT_EQ(stopOf(client.ask("session/prompt", client.prompt("Write."))), "end_turn");
+  EXPECT_FALSE(fs::exists(tarv.workspace.folder(), "a.txt"));
+  EXPECT_NE(model.request(1).toolResult().find("denied"), std::string::npos) << model.request(1).toolResult();
+}
+
+TEST(Acp, ACancelledPromptIsAnsweredAndTheNextOneRuns) {
+  ScriptedModel model(
+      {call("shell", R"({"action":"run","command":"echo $$ > pid; sleep 60"})"), say("Again.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  Editor client(tarv, {"--full-access"});
+  client.open();
+  const std::int64_t prompt = client.request("session/prompt", client.prompt("Sleep."));
+  ASSERT_TRUE(within(20000, [&] { return tarv.workspace.read("pid").ends_with('\n'); }));
+  client.notify("session/cancel", client.withSession());
+  EXPECT_EQ(stopOf(client.answer(prompt)), "cancelled");
+  EXPECT_EQ(stopOf(client.ask("session/prompt", client.prompt("Go on."))), "end_turn");
+  EXPECT_EQ(shell({"kill -0 $(cat \"$0\") 2>/dev/null && echo runs; true", tarv.workspace.path() + "/pid"}),
+            "");
+}
+
+TEST(Acp, EachMistakeHasItsAnswerAndTheServerGoesOn) {
+  Tarv tarv;
+  ScriptedModel model({say("Hello.")});
+  tarv.useModel(model);
+  Editor client(tarv);
+  const auto refusal = [&](std::string_view line) {
+    client.send(line);
+    const json::Value answer = client.next();
+    const json::Value* error = answer.find("error");
+    return error ? fmt::format("{} {}", json::toText(*answer.find("id")), text(*error, "message")) : "none";
+  };
+  EXPECT_EQ(refusal(R"({"jsonrpc":"2.0","id":7,"method":"session/list"})"),
+            "7 Not initialized. Call initialize first.");
+  client.open();
+  EXPECT_EQ(refusal(R"({"jsonrpc":"2.0","id":"x)"), "null Parse error");
+  EXPECT_EQ(refusal("42"), "null Parse error");
+  EXPECT_EQ(refusal(R"({"jsonrpc":"2.0","id":"x","method":"session/fly"})"), R"("x" Method not found)");
+  EXPECT_EQ(refusal(R"({"jsonrpc":"2.0","id":8,"method":"session/close","params":{"sessionId":"other"}})"),
+            "8 Session is not active");
+  EXPECT_EQ(refusal(R"({"jsonrpc":"2.0","id":9,"method":"session/prompt","params":{"sessionId":"nobody0"}})"),
+            "9 Session not found");
+  const std::string many(100u << 20, 'x');
+  EXPECT_EQ(
+      refusal(R"({"jsonrpc":"2.0","id":10,"method":"session/prompt","params":{"text":")" + many + "\"}}"),
+      "10 Request frame too large");
+  EXPECT_EQ(stopOf(client.ask("session/prompt", client.prompt("Hi."))), "end_turn");
+}
+
+TEST(Acp, AClientThatGoesAwayLeavesNothingRunning) {
+  ScriptedModel model({call("shell", R"({"action":"run","command":"echo $$ > pid; sleep 60"})")});
+  Tarv tarv;
+  tarv.useModel(model);
+  Editor client(tarv, {"--full-access"});
+  client.open();
+  client.request("session/prompt", client.prompt("Sleep."));
+  ASSERT_TRUE(within(20000, [&] { return tarv.workspace.read("pid").ends_with('\n'); }));
+  client.process().output().close();
+  client.process().input().close();
+  EXPECT_EQ(client.process().wait().code(), 0);
+  EXPECT_EQ(shell({"kill -0 $(cat \"$0\") 2>/dev/null && echo runs; true", tarv.workspace.path() + "/pid"}),
+            "");
+
+  Editor next(tarv);
+  next.open();
+  next.session = client.session;
+  EXPECT_NE(next.ask("session/load", next.withSession()).find("result"), nullptr);
+}
+
+}  // namespace
+}  // namespace tarv::test::e2e
