@@ -2,6 +2,7 @@
 #pragma once
 
 #include "engine/acp/client_requests.h"
+#include "engine/acp/pickers.h"
 #include "engine/acp/session.h"
 #include "engine/acp/steering.h"
 
@@ -28,6 +29,7 @@ struct AcpServer {
   const RunRequest options;  // of the command line; stands above the settings
   ClientCapabilities client;
   bool initialized = false;
+  bool (*hasCommand)(std::string_view name) = nullptr;  // whether this tarv has it
 
   std::shared_ptr<sessions::SessionStore> store;  // of all sessions; null: none can be kept
   std::string folder;                             // where sessions work that name no other
@@ -35,6 +37,7 @@ struct AcpServer {
 
   // Changes only while no prompt runs.
   std::unique_ptr<AcpSession> session;
+  Pickers pickers;
 };
 
 namespace acp {

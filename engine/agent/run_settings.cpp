@@ -88,6 +88,17 @@ Result<> chooseModel(LoadedSettings& out, const SettingsLoadResult& loaded, cons
 
 }  // namespace
 
+void RunRequest::goOnWith(const SessionBinding& last) {
+  // A flag only names its provider.
+  const bool sameProvider =
+      !provider || base::providerName(*provider) == base::providerName(last.model.provider);
+  if (!provider) provider = last.model.provider;
+  if (!model && sameProvider && !last.model.model.empty()) model = last.model.model;
+  if (!effort) effort = last.effort;
+  if (!fastMode) fastMode = last.fast;
+  if (!ultrafastMode) ultrafastMode = last.ultrafast;
+}
+
 Result<LoadedSettings> run::loadCommandSettings(const RunRequest& request) {
   LoadedSettings out;
   out.workspace = TRY(fs::realPath(request.workspace));

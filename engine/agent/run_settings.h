@@ -10,6 +10,7 @@
 #include "engine/auth/credentials.h"
 #include "engine/config/settings/run_flags.h"
 #include "engine/config/settings/settings.h"
+#include "engine/conversation/provider.h"
 
 namespace tarv {
 
@@ -24,6 +25,9 @@ struct RunRequest : AgentRunFlags {
   bool needsModel = true;       // else a run without one has an empty model id
   bool offline = false;         // no credential is renewed over the network
   bool needsCredential = true;  // else none is looked for; without both, no mistake in the provider counts
+
+  // What a session ran with last stands below the flags and above everything else.
+  void goOnWith(const SessionBinding& last);
 };
 
 struct LoadedSettings : PlainSettings {

@@ -15,8 +15,9 @@ bool isAccountId(const std::optional<std::string>& id) {
   return id && !id->empty() && id->size() <= 1024 && std::ranges::all_of(*id, printable);
 }
 
+// An account may have no team.
 bool isTeamId(const std::optional<std::string>& id) {
-  return id && text::isName(*id, 128);
+  return !id || text::isName(*id, 128);
 }
 
 }  // namespace

@@ -25,7 +25,7 @@ TEST(CredentialCheck, TakesOnlyWhatMayServeTheProvider) {
       {"an account", ProviderKind::codex, {Kind::chatgptSubscription, SecretString("k"), longest}, true},
       {"too long", ProviderKind::codex, {Kind::chatgptSubscription, SecretString("k"), longest + "a"}, false},
       {"with a blank", ProviderKind::codex, {Kind::chatgptSubscription, SecretString("k"), "a b"}, false},
-      {"no team", ProviderKind::gateway, {Kind::tarvLogin, SecretString("k")}, false},
+      {"no team", ProviderKind::gateway, {Kind::tarvLogin, SecretString("k")}, true},
       {"a team", ProviderKind::gateway, {Kind::tarvLogin, SecretString("k"), {}, {}, "my-team"}, true},
       {"no team's id", ProviderKind::gateway, {Kind::tarvLogin, SecretString("k"), {}, "a.b"}, false},
       {"expired", ProviderKind::custom, {.kind = Kind::configured, .refreshAtMs = 1000}, false},

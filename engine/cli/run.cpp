@@ -102,7 +102,12 @@ Result<int> run(const CommandRun& line, output::Sink& out, output::Sink& err) {
     TRY(out.write(commandHelp(specOf(line.command))));
     return commands::succeeded;
   }
-  return (handler ? handler : reportUnavailable)({specOf(line.command), line.args, line.flags, out, err});
+  const auto hasCommand = [](std::string_view name) {
+    const auto command = findCommand(name);
+    return command && findHandler(*command);
+  };
+  return (handler ? handler
+                  : reportUnavailable)({specOf(line.command), line.args, line.flags, out, err, hasCommand});
 }
 
 }  // namespace

@@ -40,7 +40,7 @@ Result<int> runAcp(const CommandCall& call) {
   CancelSource stop;
   const native::Interrupts interrupts([&] { stop.cancel(); });
   native::Handle input(0);
-  const auto served = acp::serve(input, call.out, *options, stop.token());
+  const auto served = acp::serve(input, call.out, *options, stop.token(), call.hasCommand);
   input.release();  // the process's own
   // A client that has gone away needs no exit status.
   if (!served && served.error() != Error::OutputReaderGone) return fail(served.error());

@@ -116,15 +116,7 @@ Result<> AskRun::loadSettings() {
   request.overrides = options_.settings;
   if (const auto* resumed = session_.resumed()) {
     request.workspace = resumed->workspace;
-    // What the session ran with last stands between the flags and everything else.
-    if (const auto& last = resumed->settings.binding) {
-      const bool sameProvider = !request.provider || isSameProvider(*request.provider, last->model.provider);
-      if (!request.provider) request.provider = last->model.provider;
-      if (!request.model && sameProvider) request.model = last->model.model;
-      if (!request.effort) request.effort = last->effort;
-      if (!request.fastMode) request.fastMode = last->fast;
-      if (!request.ultrafastMode) request.ultrafastMode = last->ultrafast;
-    }
+    if (const auto& last = resumed->settings.binding) request.goOnWith(*last);
   }
   base_.settings = TRY(run::loadCommandSettings(request));
   TRY(base_.openProvider());

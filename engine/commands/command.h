@@ -40,6 +40,7 @@ struct CommandCall {
   const GlobalFlags& flags;
   output::Sink& out;
   output::Sink& err;
+  bool (*hasCommand)(std::string_view name) = nullptr;  // whether this tarv has it
 };
 
 // Answers the exit status; an error is reported by the command line, which then exits with 1.

@@ -68,6 +68,12 @@ struct ModelCatalog::Job {
 
 ModelCatalog::ModelCatalog() = default;
 ModelCatalog::~ModelCatalog() = default;
+ModelCatalog::ModelCatalog(ModelCatalog&&) noexcept = default;
+ModelCatalog& ModelCatalog::operator=(ModelCatalog&&) noexcept = default;
+
+bool ModelCatalog::hasNews() const {
+  return job_ && job_->waitUntil(Clock::now());
+}
 
 ModelCatalog::Key ModelCatalog::keyOf(const ProviderBackend& backend, const ModelListRequest& request) {
   Key key{.provider = backend.provider()};

@@ -17,7 +17,8 @@ class ModelCatalog {
  public:
   ModelCatalog();
   ~ModelCatalog();  // ends a load at once
-  ModelCatalog(const ModelCatalog&) = delete;
+  ModelCatalog(ModelCatalog&&) noexcept;
+  ModelCatalog& operator=(ModelCatalog&&) noexcept;
 
   // Starts a load when the list is missing, too old, or of another provider or account. Does not wait.
   void refresh(std::shared_ptr<ProviderBackend> backend, const ModelListRequest& request);
@@ -29,6 +30,9 @@ class ModelCatalog {
   // An earlier list stays through a failed refresh.
   const std::vector<ModelEntry>& models() const { return models_; }
   bool loaded() const { return loaded_; }
+  bool loading() const { return job_ != nullptr; }
+  // A load has ended; the next refresh takes its result.
+  bool hasNews() const;
   // Why the last load failed; nothing after a success, and while the first one runs.
   const std::optional<ModelListFailure>& failure() const { return failure_; }
 

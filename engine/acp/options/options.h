@@ -5,14 +5,21 @@
 
 namespace tarv::acp {
 
-// The members `modes` and `configOptions` of an answer that opens a session.
+// The members `configOptions` and `modes` of an answer that opens a session. A client that isn't told of
+// changes later gets the lists of models that arrive within two seconds.
 void writeSessionOptions(json::JsonWriter& out, AcpServer& server);
+
+// The array of `configOptions`, as the session stands.
+std::string configOptions(const AcpServer& server);
 
 // `session/set_config_option` and `session/set_mode`. The mode may change while a prompt runs.
 RpcAnswer setConfigOption(AcpServer& server, const json::Value& params);
 RpcAnswer setMode(AcpServer& server, const json::Value& params);
+// Of `session/set_config_option`: whether it changes nothing but the mode.
+bool isModeChange(const json::Value& params);
 
-// After each request, while no prompt runs: tells the client when its pickers have changed meanwhile.
+// While no prompt runs, after each request and as long as `pickers.awaited` holds: tells the client when its
+// pickers have changed.
 void deliverConfigUpdate(AcpServer& server);
 
 }  // namespace tarv::acp

@@ -1,4 +1,4 @@
-// The client's list of sessions, and their titles.
+// The client's list of sessions, and the titles that it gives them.
 #pragma once
 
 #include "engine/acp/server.h"

@@ -15,6 +15,10 @@ bool LineReader::readMore() {
   return got.value_or(0) > 0;
 }
 
+bool LineReader::waitForInput(std::int64_t milliseconds) const {
+  return !buffer_.empty() || native::waitReadable(input_, milliseconds, stop_) || stop_.cancelled();
+}
+
 std::optional<LineReader::Line> LineReader::next() {
   constexpr std::size_t beginning = 4096;
   std::size_t searched = 0;

@@ -23,6 +23,8 @@ class LineReader {
 
   // Waits for the next line that isn't blank. Nothing when the input has ended, or on `stop`.
   std::optional<Line> next();
+  // Whether next() has something to do by then.
+  bool waitForInput(std::int64_t milliseconds) const;
 
  private:
   bool readMore();

@@ -1,17 +1,23 @@
 #include "engine/acp/serve/serve.h"
 
+#include "engine/acp/options/options.h"
 #include "engine/acp/serve/dispatch.h"
 #include "engine/acp/serve/line_reader.h"
 
 namespace tarv::acp {
 
 Result<> serve(const native::Handle& input, output::Sink& out, const RunRequest& options,
-               const CancelToken& stop) {
+               const CancelToken& stop, bool (*hasCommand)(std::string_view)) {
   AcpServer server(out, options);
+  server.hasCommand = hasCommand;
   Dispatcher dispatcher(server);
   LineReader lines(input, stop);
   Result<> written;
   while (written && !dispatcher.shutdownAsked()) {
+    constexpr std::int64_t pauseMs = 50;
+    while (server.pickers.awaited && !lines.waitForInput(pauseMs)) {
+      if (!dispatcher.prompts().running()) deliverConfigUpdate(server);
+    }
     const auto line = lines.next();
     if (!line) break;
     written = line->tooLong ? dispatcher.refuseLongLine(line->text) : dispatcher.take(line->text);

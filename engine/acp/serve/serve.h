@@ -6,9 +6,9 @@
 
 namespace tarv::acp {
 
-// Until the client closes the input, asks for the end, or reads no more; or until `stop`. Errors: those of
-// the output.
+// Until the client closes the input, asks for the end, or reads no more; or until `stop`. `hasCommand`:
+// whether this tarv has the command, for slash commands. Errors: those of the output.
 Result<> serve(const native::Handle& input, output::Sink& out, const RunRequest& options,
-               const CancelToken& stop);
+               const CancelToken& stop, bool (*hasCommand)(std::string_view name));
 
 }  // namespace tarv::acp

@@ -25,6 +25,14 @@ void keepTitle(AcpSession& session, std::chrono::milliseconds longest, const Can
 
 }  // namespace
 
+std::string titleModel(const AcpSession& session) {
+  const ModelRef& used = session.settings.model;
+  std::string model(session.provider->titleModel());
+  if (used.provider.kind == ProviderKind::gateway)
+    model = titles::pickModel(used.model, model, session.catalog.models());
+  return model.empty() ? used.model : model;
+}
+
 void startTitle(PromptContext& context, std::string_view prompt) {
   AcpSession& session = context.session;
   const sessions::SessionInfo info = session.store->info();
@@ -33,10 +41,7 @@ void startTitle(PromptContext& context, std::string_view prompt) {
   if (session.titleAsked || info.turns > youngTurns || greeting || !source || !session.provider ||
       env::get("TARV_LOCAL_TITLES"))
     return;
-  std::string model(session.provider->titleModel());
-  if (session.settings.model.provider.kind == ProviderKind::gateway)
-    model = titles::pickModel(session.settings.model.model, model, session.catalog.models());
-  if (model.empty()) model = session.settings.model.model;
+  std::string model = titleModel(session);
   if (model.empty()) return;
   const auto byPrompt = sessions::displayTitle({.text = std::string(prompt)});
   session.titleAsked = true;

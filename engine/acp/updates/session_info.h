@@ -5,6 +5,9 @@
 
 namespace tarv::acp {
 
+// That names conversations; empty where there is none.
+std::string titleModel(const AcpSession& session);
+
 // Before a prompt's first turn: has a model name a young session while the turn runs.
 void startTitle(PromptContext& context, std::string_view prompt);
 // Keeps its title and tells the client, if it is there by now.

@@ -1,0 +1,39 @@
+#include "engine/acp/options/speed.h"
+
+#include <fmt/format.h>
+
+#include "engine/base/system/trace.h"
+#include "engine/base/text/display_text.h"
+
+namespace tarv::acp {
+
+bool offersSpeed(Speed speed, const ModelRef& model, const ModelCapabilities& capabilities) {
+  if (speed == Speed::fast) return capabilities.supports.fast;
+  return model.provider.kind == ProviderKind::gateway && model.model.starts_with("openai/") &&
+         capabilities.supports.ultrafast;
+}
+
+std::expected<void, RpcError> checkSpeed(Speed speed, const ModelRef& model,
+                                         const ModelCapabilities& capabilities) {
+  if (offersSpeed(speed, model, capabilities)) return {};
+  const bool fast = speed == Speed::fast;
+  return std::unexpected(RpcError(
+      rpc::invalidParams,
+      fmt::format("{} mode is not available for model \"{}\"", fast ? "Fast" : "Ultrafast",
+                  text::sanitized(model.model)),
+      RpcErrorData{.code = fast ? "LIBTARV_MODEL_UNSUPPORTED_FAST" : "LIBTARV_MODEL_UNSUPPORTED_ULTRAFAST",
+                   .model = model.model,
+                   .capability = fast ? "fast" : "ultrafast"}));
+}
+
+void dropUnsupportedSpeeds(SessionBinding& binding, const ModelCapabilities& capabilities) {
+  const auto drop = [&](bool& on, Speed speed, std::string_view name) {
+    if (!on || offersSpeed(speed, binding.model, capabilities)) return;
+    log::trace("acp", "{} mode is off: {} has none", name, binding.model.model);
+    on = false;
+  };
+  drop(binding.ultrafast, Speed::ultrafast, "ultrafast");
+  drop(binding.fast, Speed::fast, "fast");
+}
+
+}  // namespace tarv::acp
