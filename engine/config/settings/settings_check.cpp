@@ -98,44 +98,9 @@ Result<> checkPatch(const SettingsPatch& patch) {
   return std::visit([](const auto& kind) { return check(kind); }, patch);
 }
 
-Result<> checkDocument(const json::Value& document, bool workspaceEntry) {
-  constexpr std::string_view checked[] = {"model",
-                                          "provider",
-                                          "codex_model",
-                                          "grok_model",
-                                          "permission_mode",
-                                          "theme",
-                                          "credential_source",
-                                          "max_agent_steps",
-                                          "max_tool_result_bytes",
-                                          "auto_compact_percent",
-                                          "models",
-                                          "context_limits",
-                                          "provider_order",
-                                          "context",
-                                          "fast_mode",
-                                          "ultrafast_mode",
-                                          "auto_upgrade",
-                                          "jorn_resume_rule",
-                                          "slash_menu_categories",
-                                          "yolo_acknowledged",
-                                          "provider_strict",
-                                          "update_channel",
-                                          "effort",
-                                          "status_line"};
-  for (const std::string_view key : checked) {
-    const json::Value* value = document.find(key);
-    if (value && !isReadable(key, *value)) return fail(Error::InvalidSettingsFormat);
-  }
-  if (const json::Value* directories = document.find("additional_directories");
-      directories && !isDirectoryList(*directories)) {
-    return fail(Error::InvalidSettingsFormat);
-  }
-  const json::Value* history = document.find("prompt_history");
-  if (history && (!workspaceEntry || history->object()) && !isReadable("prompt_history", *history)) {
-    return fail(Error::InvalidSettingsFormat);
-  }
-  return {};
+Result<> checkDirectories(const json::Value& workspaceEntry) {
+  const json::Value* directories = workspaceEntry.find("additional_directories");
+  return !directories || isDirectoryList(*directories) ? Result<>() : fail(Error::InvalidSettingsFormat);
 }
 
 }  // namespace tarv::settings

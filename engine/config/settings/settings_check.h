@@ -8,7 +8,7 @@ namespace tarv::settings {
 // What a patch must keep to before anything is read. Errors: InvalidDurableField, InvalidSettingsFormat.
 Result<> checkPatch(const SettingsPatch& patch);
 
-// Whether the keys that tarv writes hold what it would read back. Error: InvalidSettingsFormat.
-Result<> checkDocument(const json::Value& document, bool workspaceEntry);
+// Whether the folders of a workspace's entry can be read back. Error: InvalidSettingsFormat.
+Result<> checkDirectories(const json::Value& workspaceEntry);
 
 }  // namespace tarv::settings

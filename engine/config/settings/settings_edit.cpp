@@ -25,13 +25,9 @@ bool unsetKeyPath(json::Value& object, std::string_view written) {
   return true;
 }
 
-// A preference that once could stand in a workspace's entry, and the name of the copy made before it is moved
-// away. Those without a name are removed without a copy.
-struct MovedPreference {
-  std::string_view path;
-  std::string_view snapshot;
-};
-constexpr MovedPreference movedPreferences[] = {
+// Preferences of which older versions kept many values in workspaces' entries: a copy of the file is made
+// before they are moved away, under this name.
+constexpr std::pair<std::string_view, std::string_view> snapshots[] = {
     {"model", "model"},
     {"permission_mode", "permission_mode"},
     {"effort", "effort"},
@@ -44,23 +40,17 @@ constexpr MovedPreference movedPreferences[] = {
     {"status_line.context", "statusline_context"},
     {"status_line.session", "statusline_session"},
     {"session_titles", "session_titles"},
-    {"sound.turn_end", {}},
-    {"sound.attention_required", {}},
-    {"sound.max", {}},
-    {"theme", {}},
-    {"sandbox_team", {}},
-    {"sandbox_project", {}},
-    {"auto_upgrade", {}},
-    {"jorn_resume_rule", {}},
-    {"max_agent_steps", {}},
-    {"max_tool_result_bytes", {}},
-    {"auto_compact_percent", {}},
-    {"provider_strict", {}},
-    {"context", {}},
-    {"cache_warming", {}},
-    {"jorn_session_rename", {}},
-    {"message_background", {}},
 };
+
+// Whether setting the preference for the user takes it out of the workspaces' entries, so that it counts
+// there too.
+bool countsEverywhere(std::string_view path) {
+  const auto [head, rest] = splitKeyPath(path);
+  const SettingsKey* key = findKey(head);
+  if (!key || key->perWorkspace || key->keyedMap) return false;
+  const SettingsSubKey* subKey = key->findSubKey(rest);
+  return head == "model" || head == "permission_mode" || key->settable || (subKey && !subKey->globalOnly);
+}
 
 // The object under a key; anything else there gives way to an empty one.
 json::Value& objectField(json::Value& object, std::string_view key) {
@@ -156,13 +146,14 @@ Result<> sweepWorkspaces(json::Value& document, const UserPatch& patch, EditRepo
     std::uint64_t moved = 0;
     for (const json::Member& member : patch.set) {
       const std::string_view path = member.key == "models.gateway" ? "model" : std::string_view(member.key);
-      const auto preference = std::ranges::find(movedPreferences, path, &MovedPreference::path);
-      if (preference == std::end(movedPreferences)) continue;
+      if (!countsEverywhere(path)) continue;
       if (unsetKeyPath(entry.value, path)) {
         ++moved;
-        const bool told =
-            std::ranges::find(report.movedPreferences, preference->snapshot) != report.movedPreferences.end();
-        if (!preference->snapshot.empty() && !told) report.movedPreferences.push_back(preference->snapshot);
+        for (const auto& [moving, snapshot] : snapshots) {
+          const bool told =
+              std::ranges::find(report.movedPreferences, snapshot) != report.movedPreferences.end();
+          if (moving == path && !told) report.movedPreferences.push_back(snapshot);
+        }
       }
       if (path == "model" && entry.value.remove("fast_mode_model_bound")) ++moved;
     }

@@ -5,8 +5,12 @@
 namespace tarv {
 
 bool SettingsKey::hasSubKey(std::string_view name) const {
-  return (!name.empty() && name == extraSubKey) ||
-         std::ranges::find(subKeys, name, &SettingsSubKey::name) != subKeys.end();
+  return (!name.empty() && name == extraSubKey) || findSubKey(name);
+}
+
+const SettingsSubKey* SettingsKey::findSubKey(std::string_view name) const {
+  const auto found = std::ranges::find(subKeys, name, &SettingsSubKey::name);
+  return found == subKeys.end() ? nullptr : &*found;
 }
 
 namespace settings {

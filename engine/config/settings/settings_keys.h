@@ -1,5 +1,6 @@
 // The one table of the keys that settings.json, its workspace entries and .tarv.json may hold. Readers,
-// writers, listings, the schema and suggestions all go by it.
+// writers, overlays, `config set`, listings, the schema and suggestions all go by it: a new setting is a
+// member of PlainSettings, with its default, and a row of the table.
 #pragma once
 
 #include <cstdint>
@@ -9,9 +10,15 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/base/error.h"
+#include "engine/base/json/json.h"
 #include "engine/config/values/tool_placement.h"
 
 namespace tarv {
+
+struct Settings;
+struct SettingsKey;
+struct Switch;
 
 enum class SettingsValueKind : std::uint8_t {
   ignored,      // anything: the key is retired
@@ -35,9 +42,21 @@ enum class SettingsKeyStatus : std::uint8_t {
   schema,   // for editors only
 };
 
+// The member of Settings in which a key's value stands; see settings_readers.h.
+struct SettingsMember {
+  Result<> (*read)(Settings& settings, const SettingsKey& key, const json::Value& value) = nullptr;
+  // Lets the later object's value, if any, replace the earlier one's.
+  void (*overlay)(Settings& settings, Settings& later) = nullptr;
+};
+
+// One of the switches under a key.
 struct SettingsSubKey {
   std::string_view name;
   std::string_view description;
+  Switch Settings::*member = nullptr;
+  Error wrongType = Error::InvalidSettingsFormat;
+  bool settable = true;     // by `config set`
+  bool globalOnly = false;  // never in a workspace entry
 };
 
 struct SettingsField {
@@ -52,21 +71,30 @@ struct SettingsKey {
   SettingsValueKind kind;
   std::string_view description;
   SettingsKeyStatus status = SettingsKeyStatus::user;
+  SettingsMember member = {};
+  Error wrongType = Error::InvalidSettingsFormat;
+  Error wrongValue = Error::InvalidSettingsFormat;
+  // `config set` takes it. What it accepts, where the kind doesn't tell; else what to do instead of setting
+  // it.
+  bool settable = false;
+  std::string_view advice = {};
   bool shortName = false;      // text of 1 to 100 letters, digits, '-', '_' and '.'
   bool keyedMap = false;       // an object whose member names are free
   bool workspaceOnly = false;  // never at the top of settings.json
   bool globalOnly = false;     // never in a workspace entry
-  std::span<const SettingsSubKey> subKeys;
-  std::string_view extraSubKey;      // accepted and listed, not described
-  std::string_view toleratedSubKey;  // accepted when read, no more
-  std::span<const std::string_view> words;
-  std::optional<std::int64_t> least;
-  std::optional<std::int64_t> most;
-  std::string_view olderFormOf;           // the key path to which its value moves
-  std::string_view olderNameOf;           // the key that has its sub-keys now
-  std::span<const SettingsField> fields;  // all of them required
+  bool perWorkspace = false;   // a workspace entry keeps its own value when the user's is set
+  std::span<const SettingsSubKey> subKeys = {};
+  std::string_view extraSubKey = {};      // accepted and listed, not described
+  std::string_view toleratedSubKey = {};  // accepted when read, no more
+  std::span<const std::string_view> words = {};
+  std::optional<std::int64_t> least = {};
+  std::optional<std::int64_t> most = {};
+  std::string_view olderFormOf = {};           // the key path to which its value moves
+  std::string_view olderNameOf = {};           // the key that has its sub-keys now
+  std::span<const SettingsField> fields = {};  // all of them required
 
   bool hasSubKey(std::string_view name) const;
+  const SettingsSubKey* findSubKey(std::string_view name) const;
 };
 
 // A key that the table doesn't know.

@@ -35,7 +35,8 @@ struct Switch {
   operator bool() const { return chosen.value_or(byDefault); }
 };
 
-// The settings that no flag changes: a run holds them as they are.
+// The settings that no flag changes: a run holds them as they are. A new one needs its row in
+// settings_key_table.cpp.
 struct PlainSettings {
   std::optional<std::string> reviewModel;
   std::optional<std::string> theme;

@@ -77,11 +77,10 @@ Result<std::optional<SettingsUpdateResult>> attempt(const HomeDir& home, const S
   if (text == unchanged) return SettingsUpdateResult{};
   text += '\n';
   if (text.size() > mostFileBytes) return fail(Error::SettingsTooLarge);
-  TRY(checkDocument(*document, false));
   const json::Value* workspaces = document->find("workspaces");
   const std::optional<std::string> changed = workspaceOf(patch);
   const json::Value* entry = workspaces && changed ? workspaces->find(*changed) : nullptr;
-  if (entry) TRY(checkDocument(*entry, true));
+  if (entry) TRY(checkDirectories(*entry));
 
   SettingsUpdateResult result{.committed = true,
                               .movedPreferences = report.movedCount,

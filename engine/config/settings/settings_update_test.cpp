@@ -73,8 +73,8 @@ TEST_F(UpdateSettings, RefusesWhatCouldNotBeReadBack) {
   EXPECT_TRUE(set("shortcuts.ctrl+1", "/fast"));
   EXPECT_EQ(set("shortcuts.Ctrl+1", "/slow").error(), Error::ShortcutOccupied);
 
-  home.writeSettings(R"({"effort": 5})");  // may be put right, but not built upon
-  EXPECT_EQ(set("theme", "dark").error(), Error::InvalidSettingsFormat);
+  home.writeSettings(R"({"effort": 5})");  // another key's mistake keeps nobody from saving
+  EXPECT_TRUE(set("theme", "dark"));
   EXPECT_TRUE(set("effort", "low"));
 }
 
