@@ -193,6 +193,105 @@ void draw_bitmap(Pixels to, const RasterClip& clip, const Bitmap& bitmap, int x,
 
 namespace {
 
+// How much of each pixel of a box a line's strokes cover.
+class StrokeMask {
+ public:
+  StrokeMask(const PixelRect& box, float width)
+      : box_(box),
+        radius_(std::max(width, 1.0F) / 2),
+        strength_(std::min(width, 1.0F)),  // a hairline is faint, not narrower
+        columns_(box.right - box.left),
+        cover_(static_cast<std::size_t>(columns_) * static_cast<std::size_t>(box.bottom - box.top)),
+        rows_(static_cast<std::size_t>(box.bottom - box.top), {box.right, box.left}) {}
+
+  static PixelRect around(Point a, Point b, float width) {
+    const float reach = std::max(width, 1.0F) / 2 + 1;
+    return {static_cast<int>(std::floor(std::min(a.x, b.x) - reach)),
+            static_cast<int>(std::floor(std::min(a.y, b.y) - reach)),
+            static_cast<int>(std::ceil(std::max(a.x, b.x) + reach)),
+            static_cast<int>(std::ceil(std::max(a.y, b.y) + reach))};
+  }
+
+  void add(Point a, Point b) {
+    const PixelRect near = box_.intersection(around(a, b, radius_ * 2));
+    const float dx = b.x - a.x, dy = b.y - a.y, square = dx * dx + dy * dy;
+    // Of a slanting line's box each row holds but a short part.
+    const bool slants = std::abs(dy) > 0.01F;
+    const float half = slants ? (radius_ + 1) * std::sqrt(square) / std::abs(dy) : 0;
+    for (int y = near.top; y < near.bottom; y++) {
+      const float py = static_cast<float>(y) + 0.5F - a.y;
+      int left = near.left, right = near.right;
+      if (slants) {
+        const float middle = a.x + py * dx / dy;
+        left = static_cast<int>(
+            std::clamp(std::floor(middle - half), static_cast<float>(left), static_cast<float>(right)));
+        right = static_cast<int>(
+            std::clamp(std::ceil(middle + half), static_cast<float>(left), static_cast<float>(right)));
+      }
+      if (left >= right) continue;
+      auto& [first, last] = rows_[static_cast<std::size_t>(y - box_.top)];
+      first = std::min(first, left);
+      last = std::max(last, right);
+      std::uint8_t* row = row_at(y);
+      for (int x = left; x < right; x++) {
+        const float px = static_cast<float>(x) + 0.5F - a.x;
+        const float along = square > 0 ? std::clamp((px * dx + py * dy) / square, 0.0F, 1.0F) : 0;
+        const float ox = px - along * dx, oy = py - along * dy, distance = ox * ox + oy * oy;
+        if (distance >= (radius_ + 0.5F) * (radius_ + 0.5F)) continue;
+        const float part = std::min(radius_ + 0.5F - std::sqrt(distance), 1.0F) * strength_;
+        row[x] = std::max(row[x], static_cast<std::uint8_t>(part * 255 + 0.5F));
+      }
+    }
+  }
+
+  void paint(Pixels to, std::uint32_t ink) {
+    for (int y = box_.top; y < box_.bottom; y++) {
+      const auto [first, last] = rows_[static_cast<std::size_t>(y - box_.top)];
+      std::uint32_t* row = to.data + static_cast<std::ptrdiff_t>(y) * to.width;
+      const std::uint8_t* mask = row_at(y);
+      for (int x = first; x < last; x++) {
+        if (mask[x] > 0) blend(row[x], scaled(ink, mask[x]));
+      }
+    }
+  }
+
+ private:
+  std::uint8_t* row_at(int y) {
+    return cover_.data() + static_cast<std::ptrdiff_t>(y - box_.top) * columns_ - box_.left;
+  }
+
+  PixelRect box_;
+  float radius_, strength_;
+  int columns_;
+  std::vector<std::uint8_t> cover_;
+  std::vector<std::pair<int, int>> rows_;  // what was touched of each
+};
+
+}  // namespace
+
+void draw_strokes(Pixels to, const PixelRect& clip, const std::vector<std::vector<Point>>& lines, bool closed,
+                  float width, std::uint32_t color) {
+  const auto each_part = [&](const auto& call) {
+    for (const std::vector<Point>& points : lines) {
+      if (points.size() == 1 || (closed && !points.empty())) call(points.back(), points.front());
+      for (std::size_t i = 1; i < points.size(); i++) call(points[i - 1], points[i]);
+    }
+  };
+  PixelRect box{clip.right, clip.bottom, clip.left, clip.top};
+  each_part([&](Point a, Point b) {
+    const PixelRect near = clip.intersection(StrokeMask::around(a, b, width));
+    if (near.is_empty()) return;
+    box = {std::min(box.left, near.left), std::min(box.top, near.top), std::max(box.right, near.right),
+           std::max(box.bottom, near.bottom)};
+  });
+  if (box.is_empty()) return;
+  StrokeMask mask(box, width);
+  each_part([&](Point a, Point b) { mask.add(a, b); });
+  mask.paint(to, premultiplied(color));
+}
+
+namespace {
+
 // `source` counts from the target's left end, as the row does.
 void draw_row(Pixels to, const RasterClip& clip, const PixelRect& box, int y, const std::uint32_t* source,
               float opacity, const RoundRect& shape) {

@@ -54,6 +54,10 @@ struct Bitmap {
 };
 void draw_bitmap(Pixels to, const RasterClip& clip, const Bitmap& bitmap, int x, int y, std::uint32_t color);
 // Only what lies in `shape` shows.
+// Lines with round ends and corners, in one colour: where they cross they are no darker.
+void draw_strokes(Pixels to, const PixelRect& clip, const std::vector<std::vector<Point>>& lines, bool closed,
+                  float width, std::uint32_t color);
+
 void draw_image(Pixels to, const RasterClip& clip, const RenderImage& image, int x, int y, float opacity,
                 const RoundRect& shape);
 // The image in the size of the place, without a copy of it: for pictures that change with every frame. Below

@@ -240,6 +240,13 @@ struct Surface::Parts {
   }
 
   void paint(const PathShape& shape, Rect, const RasterClip& clip) {
+    if (shape.stroke > 0) {
+      std::vector<std::vector<Point>> lines = shape.lines;
+      for (auto& points : lines) {
+        for (Point& p : points) p = {p.x * scale, p.y * scale};
+      }
+      return draw_strokes(target(), clip.box, lines, shape.closed, shape.stroke * scale, shape.color);
+    }
     QPainterPath path;
     for (const auto& points : shape.lines) {
       for (std::size_t i = 0; i < points.size(); i++) {
@@ -249,7 +256,7 @@ struct Surface::Parts {
         else
           path.lineTo(p);
       }
-      if (shape.closed || shape.stroke == 0) path.closeSubpath();
+      path.closeSubpath();
     }
     QImage image = canvas();
     QPainter painter(&image);
@@ -257,12 +264,7 @@ struct Surface::Parts {
     painter.setClipRect(clip.box.left, clip.box.top, clip.box.right - clip.box.left,
                         clip.box.bottom - clip.box.top);
     painter.scale(scale, scale);
-    const QColor color = QColor::fromRgba(shape.color);
-    if (shape.stroke > 0) {
-      painter.strokePath(path, QPen(color, shape.stroke, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
-    } else {
-      painter.fillPath(path, color);
-    }
+    painter.fillPath(path, QColor::fromRgba(shape.color));
   }
 
   void paint(const Quad& source, Rect rect, const RasterClip& clip) {

@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "src/ui/painter.h"
 #include "src/ui/qt/test_session.h"
 #include "src/ui/test_app.h"
 #include "src/ui/widgets.h"
@@ -56,6 +57,34 @@ TEST(Paint, AStripThatCoversABoxShowsItsMiddle) {
   surface.paint(test.window->scene(), {&all, 1});
   const std::span pixels(surface.pixels(), 5000);
   EXPECT_EQ(std::ranges::count(pixels, 0xFFFF0000), 5000);
+}
+
+TEST(Paint, StrokesCoverWhatTheirWidthSays) {
+  TestApp test(make_qt_text());
+  const std::vector<std::vector<Point>> lines{{{10, 10}, {90, 10}, {90, 40}}, {{50, 5}, {50, 45}}};
+  test.show(
+      [&](Window&) {
+        return Canvas({},
+                      [&](Rect, Painter& painter, Window&) { painter.path(lines, rgb(0xFF0000, 0.5F), 4); })
+            .full_size();
+      },
+      100, 50);
+  Surface surface(*test.text_system, "");
+  surface.resize({100, 50}, 1);
+  const Rect all{0, 0, 100, 50};
+  surface.paint(test.window->scene(), {&all, 1});
+  const auto red = [&](int x, int y) { return surface.pixels()[y * 100 + x] >> 16 & 0xFF; };
+  const auto plain = red(30, 10);
+  EXPECT_GT(plain, red(30, 20) + 100);
+  EXPECT_EQ(red(50, 10), plain) << "no darker where lines cross";
+  EXPECT_EQ(red(30, 8), plain);
+  EXPECT_EQ(red(30, 12), red(30, 7)) << "4 px wide, from 8 to 12";
+  EXPECT_EQ(red(89, 30), plain);
+  // Painted in two parts it is the same.
+  const std::vector<std::uint32_t> whole(surface.pixels(), surface.pixels() + 5000);
+  const Rect halves[] = {{0, 0, 47, 50}, {47, 0, 53, 50}};
+  surface.paint(test.window->scene(), halves);
+  EXPECT_TRUE(std::equal(whole.begin(), whole.end(), surface.pixels()));
 }
 
 }  // namespace
