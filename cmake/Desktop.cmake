@@ -1,14 +1,23 @@
-# The desktop is a library that the program loads when it opens its window: every other command starts without it.
+# The desktop comes as libraries that the program loads when it needs them: every other command starts without.
+function(tarv_desktop_library name folder entry)
+  set(exports ${CMAKE_BINARY_DIR}/${name}.map)
+  file(WRITE ${exports} "{ global: ${entry}; local: *; };\n")
+  add_library(${name} SHARED ${exports})
+  set_target_properties(${name} PROPERTIES LINKER_LANGUAGE CXX)
+  tarv_target_name(${folder} code)
+  target_link_libraries(${name} PRIVATE ${code})
+  target_link_options(${name} PRIVATE -Wl,-u,${entry} -Wl,--version-script=${exports})
+  # Their own libraries bring the shared C++ library along: a second one would get in its way.
+  get_target_property(options ${name} LINK_OPTIONS)
+  list(REMOVE_ITEM options -static-libstdc++ -static-libgcc)
+  set_target_properties(${name} PROPERTIES LINK_OPTIONS "${options}")
+endfunction()
+
+tarv_folder(src/commands DEPS ${services} src/ui engine/base native)
+tarv_desktop_library(tarv_commands src/commands tarvDesktopCommand)
+
 tarv_folder(src/launch DEPS src/views src/app src/client src/state ${services} src/ui/qt src/ui engine/base native)
-add_library(tarv_desktop SHARED ${CMAKE_SOURCE_DIR}/src/launch/exports.map)
-set_target_properties(tarv_desktop PROPERTIES LINKER_LANGUAGE CXX)
-target_link_libraries(tarv_desktop PRIVATE tarv_src_launch)
-target_link_options(tarv_desktop PRIVATE -Wl,-u,tarvOpenDesktop
-  -Wl,--version-script=${CMAKE_SOURCE_DIR}/src/launch/exports.map)
-# Qt brings the shared C++ library along: a second one of our own would get in its way.
-get_target_property(options tarv_desktop LINK_OPTIONS)
-list(REMOVE_ITEM options -static-libstdc++ -static-libgcc)
-set_target_properties(tarv_desktop PROPERTIES LINK_OPTIONS "${options}")
+tarv_desktop_library(tarv_desktop src/launch tarvOpenDesktop)
 
 # What it shows lies in share/, beside the program.
 file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/share)

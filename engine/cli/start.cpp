@@ -14,6 +14,7 @@
 #include "native/job.h"
 #include "native/paths.h"
 #include "native/pipes.h"
+#include "native/process.h"
 
 namespace tarv::cli {
 namespace {
@@ -37,30 +38,6 @@ std::string_view takeLanguageOption(std::vector<std::string_view>& args) {
   }
   args = std::move(kept);
   return language;
-}
-
-std::string_view withoutEndingSlashes(std::string_view path) {
-  return path.substr(0, path.find_last_not_of('/') + 1);
-}
-
-// Checks TARV_HOME and makes it the engine's home folder. Answers why it can't be; empty when all is well.
-std::string_view useHomeFromEnvironment() {
-  const std::string_view value = env::get("TARV_HOME").value_or("");
-  if (value.empty()) return {};
-  if (!value.starts_with('/')) return "TARV_HOME must be an absolute path";
-  const std::string home(withoutEndingSlashes(value));
-  if (home.empty()) return "TARV_HOME can't be the root folder";
-  if (home == withoutEndingSlashes(env::get("HOME").value_or(""))) {
-    return "TARV_HOME can't be your home folder; tarv keeps its folder private";
-  }
-  const auto info = fs::statTarget(fs::here, home + "/");
-  if (!info && info.error() == Error::NotDir) {
-    return "TARV_HOME must name a folder, but it or a folder above it is a file";
-  }
-  // A folder above it that can't be made shows when the home folder is first used.
-  (void)fs::makePathRecursive(*paths::parent(home));
-  home::setOverride(home);
-  return {};
 }
 
 std::size_t terminalWidth() {
@@ -96,6 +73,16 @@ Result<int> run(args::Args args, output::Sink& out, output::Sink& err) {
   return 1;
 }
 
+// A desktop that ends in any way takes its engines along.
+void endWithParent() {
+  constexpr const char* variable = "TARV_PARENT_PID";
+  const auto pid = values::parseWholeNumber(env::get(variable).value_or(""), INT32_MAX);
+  env::remove(variable);
+  if (!pid || *pid < 2) return;
+  static std::optional<native::ParentWatch> watch;
+  watch.emplace(static_cast<int>(*pid));
+}
+
 }  // namespace
 
 int engineMain(int argumentCount, char** arguments) {
@@ -103,12 +90,13 @@ int engineMain(int argumentCount, char** arguments) {
   native::holdClosedStreams();
   native::ignoreBrokenPipes();
   env::remove("OSC7577_TOKEN");
+  endWithParent();
 
   output::Sink& err = output::standardError();
   try {
     std::vector<std::string_view> args(arguments + std::min(argumentCount, 1), arguments + argumentCount);
     const std::string_view language = takeLanguageOption(args);
-    if (const std::string_view refusal = useHomeFromEnvironment(); !refusal.empty()) {
+    if (const std::string_view refusal = home::useEnvironment(); !refusal.empty()) {
       (void)err.write(fmt::format("tarv: {}\n", refusal));
       return 1;
     }

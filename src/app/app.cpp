@@ -1,15 +1,31 @@
 #include "src/app/app.h"
 
+#include "engine/base/files/files.h"
+#include "src/store/db.h"
+#include "src/system/crashes.h"
+#include "src/text/i18n.h"
+
 namespace tarv::app {
 
 using ui::TextInput;
+using ui::TextInputEvent;
 
-ui::Entity<TarvApp> TarvApp::create(ui::App& app, Draw draw) {
-  return app.create<TarvApp>([&](Cx& cx) {
-    TarvApp self(draw);
+ui::Entity<TarvApp> TarvApp::create(ui::App& app, Outside outside) {
+  const auto entity = app.create<TarvApp>([&](Cx& cx) {
+    TarvApp self(std::move(outside), cx);
     self.create_inputs(cx);
     return self;
   });
+  entity.update(app, [](TarvApp& self, Cx& cx) {
+    self.restore(cx);
+    self.start_background_work(cx);
+  });
+  return entity;
+}
+
+ui::Element TarvApp::render(ui::Window& window, Cx& cx) {
+  if (std::exchange(this->window.refocus_composer, false)) window.focus(composer.input.read().focus_handle());
+  return outside_.draw(*this, window, cx);
 }
 
 void TarvApp::create_inputs(Cx& cx) {
@@ -30,6 +46,69 @@ void TarvApp::create_inputs(Cx& cx) {
   };
   for (const auto& each : inputs)
     each.input = TextInput::create(cx, each.placeholder, {.multiline = each.multiline});
+  listen_to_inputs(cx);
+}
+
+void TarvApp::restore(Cx& cx) {
+  const Preferences& preferences = db::preferences();
+  window.notice = db::app_db().take_problem();
+  if (!window.notice) tell_of_crash(cx);
+  work.cwd = preferences.text("last_cwd").value_or("");
+  if (!work.cwd.empty() && !fs::exists(fs::here, work.cwd)) {
+    window.notice = i18n::tr_args("The folder {path} is no longer there.", {{"path", work.cwd}});
+    work.cwd.clear();
+  }
+  for (const std::string& id : db::pref_list("archived_threads")) work.archived.insert(id);
+  for (const std::string& id : db::pref_list("pinned_threads")) work.pinned.insert(id);
+  for (const std::string& path : db::pref_list("collapsed_projects")) {
+    const std::string key = project::normalize_path(path);
+    if (!key.empty()) sidebar.folded_projects.insert(key);
+  }
+  window.refocus_composer = true;
+  if (!work.cwd.empty()) load_draft(cx);
+}
+
+void TarvApp::tell_of_crash(Cx& cx) {
+  const std::string report = system::latest_crash_report().value_or("");
+  const std::uint64_t number = std::strtoull(report.c_str() + report.rfind('-') + 1, nullptr, 10);
+  const auto seen = db::get_pref("crash_seen");
+  if (number <= (seen ? seen->unsignedInteger().value_or(0) : 0)) return;
+  window.notice = i18n::tr("Tarv quit unexpectedly last time. The report is in Settings, About.");
+  run_in_background([number] { return db::set_pref("crash_seen", number); }, cx);
+}
+
+EngineEvents TarvApp::event_sink() const {
+  return [events = events_](EngineEvent event) { events.send(std::move(event)); };
+}
+
+void TarvApp::start_background_work(Cx& cx) {
+  ui::App& app = cx.app();
+  // What engines say: whole batches between two frames.
+  window.running.push_back(ui::start_task(app, [&app, weak = cx.weak(), events = events_]() -> ui::Task<> {
+    constexpr std::size_t most = 64;
+    while (std::optional<EngineEvent> first = co_await events.receive()) {
+      weak.update(app, [&](TarvApp& self, Cx& cx) {
+        self.handle_engine_message(std::move(*first), cx);
+        for (std::size_t i = 1; i < most; i++) {
+          std::optional<EngineEvent> next = events.take();
+          if (!next) break;
+          self.handle_engine_message(std::move(*next), cx);
+        }
+      });
+      co_await ui::wait_ms(app, 0);
+    }
+  }));
+  refresh_threads(cx);
+  if (!work.cwd.empty()) refresh_project_context(cx);
+}
+
+void TarvApp::close(Cx&) {
+  (void)save_drafts(take_unsaved_drafts());
+}
+
+void TarvApp::show_notice(std::string text, Cx& cx) {
+  window.notice = std::move(text);
+  cx.notify();
 }
 
 }  // namespace tarv::app

@@ -4,6 +4,8 @@
 // view that shows it; what crosses groups is a member here.
 #pragma once
 
+#include "src/app/sessions.h"
+#include "src/app/turn_end.h"
 #include "src/state/chat.h"
 #include "src/state/composer.h"
 #include "src/state/engines.h"
@@ -12,17 +14,79 @@
 #include "src/state/turns.h"
 #include "src/state/window.h"
 #include "src/state/work.h"
+#include "src/text/outcome.h"
+#include "src/tools/desktop_tools.h"
 
 namespace tarv::app {
 
 class TarvApp {
  public:
   using Cx = ui::Context<TarvApp>;
-  // Builds the window. The views stand above this folder and are handed to it.
-  using Draw = ui::Element (*)(TarvApp& app, ui::Window& window, Cx& cx);
 
-  static ui::Entity<TarvApp> create(ui::App& app, Draw draw);
-  ui::Element render(ui::Window& window, Cx& cx) { return draw_(*this, window, cx); }
+  // What stands above this folder or outside the program.
+  struct Outside {
+    ui::Element (*draw)(TarvApp& app, ui::Window& window, Cx& cx);  // builds the window
+    StartEngine start_engine;
+    app_tools::ToolRunner* tools = nullptr;  // outlives the application's state
+  };
+  static ui::Entity<TarvApp> create(ui::App& app, Outside outside);
+  ui::Element render(ui::Window& window, Cx& cx);
+  void show_notice(std::string text, Cx& cx);  // in the one message line
+  void close(Cx& cx);                          // saves what is not saved yet
+
+  // Newer versions (updates.cpp)
+  void check_for_updates(bool quiet, Cx& cx);
+  void install_update(Cx& cx);
+  void restart(Cx& cx);
+
+  // Projects (app_projects.cpp)
+  void pick_folder(Cx& cx);  // asks the user
+  void new_project(Cx& cx);  // the same for a folder to make
+  void open_folder(const std::string& folder, Cx& cx);
+  void rename_project(Cx& cx);           // as sidebar.rename_input says
+  void refresh_threads(Cx& cx);          // reads the sidebar's tasks again
+  void refresh_project_context(Cx& cx);  // makes sure that a new task can begin at once
+
+  // Git of the open folder (app_git.cpp)
+  void sync_project_state(Cx& cx);  // reads it again
+  void switch_branch(const std::string& branch, Cx& cx);
+  void create_branch(const std::string& name, Cx& cx);
+  void commit_changes(Cx& cx);  // with the message of project.commit_input
+
+  // Tasks (app_tasks.cpp, task_search.cpp)
+  void new_task(Cx& cx);
+  void open_thread(const ThreadEntry& thread, Cx& cx);
+  void discard_empty_tasks(Cx& cx);  // sessions that were made ahead, with settings of then
+  void search_tasks(Cx& cx);         // for what sidebar.search holds
+  void delete_task(const std::string& id, Cx& cx);  // for good: ask before (task_edits.cpp)
+  void fork_task(const std::string& id, Cx& cx);    // and opens the copy
+  void toggle_archived(const std::string& id, Cx& cx);
+  void toggle_pinned(const std::string& id, Cx& cx);
+
+  // Where the window has been (app_history.cpp)
+  void navigate(const Route& route, Cx& cx);
+  void open_settings(SettingsPage page, Cx& cx);
+  void go_back(Cx& cx);
+  void go_forward(Cx& cx);
+  void record_history();  // the first step of everything that shows something else
+  Route current_route() const;
+
+  // Prompts (send_message.cpp, app_turns.cpp)
+  void send_message(std::string_view text, Cx& cx);  // with the composer's tags and attachments
+  void stop_task(Cx& cx);
+  // Answers the open task's request of that id, if it still waits; without an option it is cancelled.
+  void answer_permission(const json::Value& request, const std::optional<std::string>& option, Cx& cx);
+
+  // Settings of the open task (app_options.cpp)
+  const std::vector<ConfigOption>& options_in_force() const;
+  void set_config_option(const std::string& id, const std::string& value, Cx& cx);
+
+  void refresh_folios(Cx& cx);  // the documents that the open task's agent has written
+
+  // The composer (app_drafts.cpp)
+  void set_composer_text(std::string text, Cx& cx);
+  void attach(const std::vector<std::string>& paths, Cx& cx);
+  void pick_attachments(Cx& cx);  // asks the user
 
   WorkState work;
   EngineLinks engines;
@@ -33,12 +97,83 @@ class TarvApp {
   ComposerState composer;
   ChatState chat;
   RightPanelState panel;
+  SettingsState settings;
 
  private:
-  explicit TarvApp(Draw draw) : draw_(draw) {}
+  TarvApp(Outside outside, ui::App& app) : outside_(std::move(outside)), events_(app) {}
   void create_inputs(Cx& cx);
+  void listen_to_inputs(Cx& cx);
+  void clear_input(const ui::Entity<ui::TextInput>& input, Cx& cx);
+  void restore(Cx& cx);
+  void tell_of_crash(Cx& cx);
+  void start_background_work(Cx& cx);
 
-  Draw draw_;
+  void run_in_background(std::function<Outcome<>()> job, Cx& cx);  // a failure shows as the notice
+  void projects_read(std::vector<ProjectGroup> projects, Cx& cx);
+  void run_git(std::function<Outcome<std::string>()> action,
+               void (TarvApp::*done)(const Outcome<std::string>& outcome, Cx& cx), Cx& cx);
+  void branch_changed(const Outcome<std::string>& outcome, Cx& cx);
+  void committed(const Outcome<std::string>& outcome, Cx& cx);
+
+  void session_ready(Session<NewSession> session, const std::shared_ptr<const std::string>& token, Cx& cx);
+  void load_session(const ThreadEntry& thread, Cx& cx);
+  bool register_loading(const ThreadEntry& thread, const Session<Engine>& engine, Cx& cx);
+  void session_loaded(const std::string& id, const Engine& engine, const EngineClient::Reply& reply, Cx& cx);
+  void insert_task_record(const std::string& id, const std::string& folder, const std::string& title);
+  void touch_recent_task(const std::string& id);  // unloads tasks that were idle for long
+
+  // Drafts: the text of a task that has not begun belongs to its folder.
+  void composer_changed(Cx& cx);
+  void save_draft(std::string text, Cx& cx);
+  void load_draft(Cx& cx);
+  void stash_composer_text();
+  std::map<std::string, std::string> take_unsaved_drafts();
+  static Outcome<> save_drafts(const std::map<std::string, std::string>& drafts);
+
+  // A prompt's road: checked, composed, begun, run, finished.
+  bool can_send(Cx& cx);
+  void take_message(Cx& cx);
+  void give_back(const Message& message, Cx& cx);  // to the composer
+  void send(Message message, Cx& cx);
+  void prompt_composed(const std::string& id, const Message& message, Outcome<QueuedPrompt> prompt, Cx& cx);
+  void begin_turn(TaskState& task, QueuedPrompt prompt, Cx& cx);
+  void run_prompt(const std::string& id, json::Array blocks, Cx& cx);
+  bool dispatch_prompt(const std::string& id);  // false when the user has stopped it
+  void finish_turn(const std::string& id, const Engine& engine, const json::Array& blocks,
+                   const EngineClient::Reply& reply, Cx& cx);
+  void end_turn(TaskState& task, Cx& cx);
+  bool switch_route(TaskState& task, const std::string& error, const json::Array& blocks, Cx& cx);
+  void route_switched(const std::string& id, const std::string& from, const json::Array& blocks,
+                      const EngineClient::Reply& reply, Cx& cx);
+
+  struct OptionChange {
+    std::string id, value, before;
+  };
+  void option_answered(TaskState& task, const OptionChange& change, const EngineClient::Reply& reply, Cx& cx);
+  void remember_choice(std::string key, std::string value, bool is_model, Cx& cx);
+  bool run_settings_command(std::string_view message, Cx& cx);  // "/model gpt-5"
+
+  // What engines say
+  EngineEvents event_sink() const;
+  void handle_engine_message(EngineEvent event, Cx& cx);
+  void update_session(TaskState& task, const json::Value& params, Cx& cx);
+  void ask_permission(TaskState& task, EngineEvent event, Cx& cx);
+  void add_permission(TaskState& task, PermissionRequest request, Cx& cx);
+  static void drop_permissions(TaskState& task);
+  void call_tool(TaskState& task, const EngineEvent& event, Cx& cx);
+  void engine_exited(const EngineEvent& event, Cx& cx);
+  void set_title(TaskState& task, std::string title, Cx& cx);
+  void follow_chat();
+
+  static bool window_is_active(Cx& cx);
+  void tell_turn_end(const TaskState& task, TurnEnd end, Cx& cx);
+  void update_keep_awake(Cx& cx);
+  void tell_outside(const std::string& title, const std::string& text, Cx& cx);
+
+  Outside outside_;
+  ui::Channel<EngineEvent> events_;
+  std::set<std::string> unsaved_drafts_;  // folders
+  ui::Task<> draft_saver_, task_search_;
 };
 
 }  // namespace tarv::app

@@ -1,30 +1,83 @@
 #include "src/launch/launch.h"
 
+#include <cstdio>
+
+#include "engine/base/files/home.h"
+#include "engine/base/system/env.h"
+#include "engine/base/version.h"
+#include "native/crash.h"
 #include "native/folders.h"
-#include "native/paths.h"
+#include "src/client/child.h"
+#include "src/config/engine_command.h"
+#include "src/store/db.h"
+#include "src/system/updates.h"
+#include "src/text/i18n.h"
 #include "src/ui/action_table.h"
 #include "src/ui/qt/qt.h"
-#include "src/ui/theme.h"
+#include "src/ui/theme_choice.h"
 #include "src/views/main_window.h"
 
 namespace tarv {
 
 namespace {
 
-constexpr const char* website = "https://tarv.example";
+ui::WindowOptions main_window_options() {
+  const bool blur = db::preferences().flag("blur", false);
+  return {.title = "Tarv",
+          .size = {1280, 820},
+          .min_size = {820, 540},
+          .background = blur ? ui::Background::blurred : ui::Background::opaque};
+}
 
-int openDesktop(int argumentCount, char** arguments) {
-  ui::QtSession session(argumentCount, arguments);
+// For the next start, which tells the user.
+void report_crashes() {
+  const std::string folder = resolveHomeFolder(env::homeDir().value_or(""), {"crashes"});
+  (void)fs::makePathRecursive(folder);
+  native::reportCrashes(folder, "Tarv " + std::string(updates::desktop_version) + "\nlinux x86_64\n");
+}
+
+int open_desktop(int argument_count, char** arguments) {
+  if (const std::string_view refusal = home::useEnvironment(); !refusal.empty()) {
+    std::fprintf(stderr, "tarv: %s\n", std::string(refusal).c_str());
+    return 1;
+  }
+  report_crashes();
+  ui::QtSession session(argument_count, arguments);
   const auto text = ui::make_qt_text();
-  const std::string program(native::ownExecutable());
-  const auto platform = ui::make_qt_platform(std::string(*paths::parent(program)) + "/share", *text);
-  ui::App app(*platform, *text);
-  app.set_global(theme::build_palette(theme::theme_named("dark")));
-  ui::install_actions(app, website);
-  const auto state = app::TarvApp::create(app, views::main_window);
-  const auto window =
-      ui::open_window(app, {.title = "Tarv", .size = {1280, 820}, .min_size = {820, 540}}, state);
-  return session.run(app);
+  const std::string assets = std::string(*paths::parent(native::ownExecutable())) + "/share";
+  const auto platform = ui::make_qt_platform(assets, *text);
+  int status = 0;
+  {
+    ui::App app(*platform, *text);
+    Preferences& preferences = db::preferences();
+    i18n::load_language(i18n::system_language(preferences.text("language")), assets);
+    theme::apply_theme(preferences, app);
+    const auto appearance = app.on_appearance_changed([&](ui::App& app) {
+      if (theme::theme_choice(preferences) == "system") theme::apply_theme(preferences, app);
+    });
+    ui::install_actions(app, TARV_WEB_SITE);
+
+    app_tools::ToolRunner tools;
+    auto state = app::TarvApp::create(app, {.draw = views::main_window,
+                                            .start_engine =
+                                                [](EngineEvents events) {
+                                                  return spawn_engine_child(config::engine_command(),
+                                                                            std::move(events));
+                                                },
+                                            .tools = &tools});
+    auto window = std::make_unique<ui::Window>(app, main_window_options());
+    window->set_root(state);
+    state.update(app, [&](app::TarvApp& self, app::TarvApp::Cx& cx) {
+      if (preferences.flag("auto_update", true)) self.check_for_updates(true, cx);
+    });
+    status = session.run(app);  // until the window closes
+    state.update(app, [](app::TarvApp& self, app::TarvApp::Cx& cx) { self.close(cx); });
+    window = nullptr;
+    state = {};
+    shutdown_engines();  // nothing of theirs comes after this, when there is no application any more
+  }
+  db::close();
+  return status;
 }
 
 }  // namespace
@@ -32,5 +85,5 @@ int openDesktop(int argumentCount, char** arguments) {
 }  // namespace tarv
 
 int tarvOpenDesktop(int argumentCount, char** arguments) {
-  return tarv::openDesktop(argumentCount, arguments);
+  return tarv::open_desktop(argumentCount, arguments);
 }

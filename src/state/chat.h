@@ -12,6 +12,10 @@ struct ChatState {
   std::map<std::string, std::size_t> shown_turns;  // by task, when more than the latest 12
   ui::ScrollHandle scroll;
   bool follow_end = true;
+  void show_end() {
+    follow_end = true;
+    scroll.scroll_to_end();
+  }
 };
 
 }  // namespace tarv::app

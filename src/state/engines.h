@@ -11,6 +11,7 @@ struct EngineLinks {
   // that it is no longer wanted.
   std::shared_ptr<const std::string> preparing;
   std::vector<ConfigOption> options;  // of the latest session, for when no task is open
+  std::optional<std::string> told;    // the notice that no session is ready, until one is
   bool provider_missing = false;      // no session without a key
   std::uint64_t prompts_sent = 0;
 };

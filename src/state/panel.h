@@ -2,6 +2,7 @@
 #pragma once
 
 #include "src/state/sidebar.h"
+#include "src/store/folios.h"
 
 namespace tarv::app {
 
@@ -20,6 +21,9 @@ struct RightPanelState {
   std::vector<PanelTab> tabs{PanelTab()};
   PanelTab tab;
   std::string preview_url;
+  std::vector<Folio> folios;  // the open task's documents, the latest first
+  std::string folio_set;      // whose they are
+  std::optional<std::string> selected_folio;
   ui::Entity<ui::TextInput> preview_address, file_search;
 };
 

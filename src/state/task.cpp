@@ -53,9 +53,9 @@ void TaskState::append_chunk(Role role, std::string_view text, const std::option
   }
 }
 
-void TaskState::push_user_message(std::string text, json::Array blocks, double now) {
+void TaskState::push_user_message(std::string text, Message message, double now) {
   close_thoughts(now);
-  items.emplace_back(UserMessage{std::move(text), {}, std::move(blocks)});
+  items.emplace_back(UserMessage{std::move(text), {}, std::move(message)});
 }
 
 void TaskState::set_plan(std::vector<PlanEntry> entries, double now) {

@@ -12,11 +12,19 @@ class EngineClient;
 
 namespace tarv::app {
 
+// What the user writes in the composer.
+struct Message {
+  std::string text;
+  std::vector<std::string> tags;         // "/plan", "$review"
+  std::vector<std::string> attachments;  // paths
+  bool is_empty() const { return text.empty() && attachments.empty(); }
+};
+
 // The items of a conversation. Instants are milliseconds of ui::App::now().
 struct UserMessage {
   std::string text;
   std::optional<std::string> message_id;
-  json::Array blocks;  // what the engine was sent, for sending it again; empty when read from the engine
+  Message message;  // as it was written, for sending it again; empty when the engine told of it
 };
 struct AgentMessage {
   std::string text;
@@ -48,16 +56,18 @@ using ChatItem =
     std::variant<UserMessage, AgentMessage, Thought, ToolCallEntry, PlanItem, NoticeItem, ErrorItem>;
 
 struct PermissionRequest {
-  std::string title, kind, subject;
+  std::string title, kind, subject, text;
   std::vector<PermissionOption> options;
-  json::Value request_id;
-  std::shared_ptr<EngineClient> client;  // to answer
+  json::Value id;  // no other request of the task has it
+  // Called once; without an option when nobody decided.
+  std::function<void(const std::optional<std::string>& option)> answer;
   bool is_question = false;
 };
 
 struct QueuedPrompt {
   std::string text;    // as the conversation shows it
   json::Array blocks;  // as the engine gets it
+  Message message;     // as it was written
 };
 
 struct TaskState {
@@ -78,15 +88,17 @@ struct TaskState {
   bool fresh = false;   // made in this run, nothing sent yet
   std::optional<double> turn_started;
   std::size_t turn_start = 0;                      // the item that began the turn
-  std::map<std::size_t, std::uint64_t> turn_secs;  // how long turns took, by the item that began them
+  std::map<std::size_t, std::uint64_t> turn_secs;  // how long turns took; the first prompt is 0
   std::vector<std::string> tried_models;
   std::deque<QueuedPrompt> queued;
+
+  bool is_unused() const { return fresh && items.empty(); }
 
   enum class Role : std::uint8_t { user, agent, thought };
   // Adds streamed text to the last item, or begins a new one.
   void append_chunk(Role role, std::string_view text, const std::optional<std::string>& message_id,
                     double now);
-  void push_user_message(std::string text, json::Array blocks, double now);
+  void push_user_message(std::string text, Message message, double now);
   void close_thoughts(double now);
   // A plan stays one card for the whole turn.
   void set_plan(std::vector<PlanEntry> entries, double now);

@@ -1,25 +1,13 @@
 // What the window shows besides a task.
 #pragma once
 
+#include "src/state/settings.h"
+#include "src/system/desktop.h"
+#include "src/system/updates.h"
 #include "src/ui/task.h"
 #include "src/ui/window.h"
 
 namespace tarv::app {
-
-enum class SettingsPage : std::uint8_t {
-  general,
-  appearance,
-  memory,
-  extras,
-  pet,
-  import,
-  providers,
-  runtime,
-  skills,
-  shortcuts,
-  usage,
-  about
-};
 
 // Where the user can go, and come back to.
 struct Route {
@@ -30,9 +18,20 @@ struct Route {
   bool operator==(const Route&) const = default;
 };
 
+struct UpdateState {
+  enum class Kind : std::uint8_t { idle, checking, up_to_date, available, installing, ready, failed };
+  Kind kind = Kind::idle;
+  updates::UpdateInfo info = {};  // available, installing and ready: only the restart is missing
+  std::string error = {};
+};
+
 struct WindowState {
   bool settings_open = false, extensions_open = false, attention_open = false, tides_open = false,
        crew_open = false, glide_open = false;
+  void close_pages() {
+    settings_open = extensions_open = attention_open = tides_open = crew_open = glide_open = false;
+    open_menu = std::nullopt;
+  }
   std::vector<Route> back, forward;
   bool navigating = false;               // the history stays as it is
   std::optional<std::string> open_menu;  // the element id of the one open menu
@@ -41,6 +40,8 @@ struct WindowState {
   bool refocus_composer = false;      // with the next frame
   ui::FocusHandle root_focus = ui::FocusHandle::create();
   bool show_shortcuts = false;
+  UpdateState update;
+  std::unique_ptr<process::Child> keep_awake;  // while a task works
   std::vector<ui::Subscription> subscriptions;
   std::vector<ui::Task<>> running;  // for as long as the window lives
 };

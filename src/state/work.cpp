@@ -20,6 +20,15 @@ const std::string& WorkState::active_folder() const {
   return task ? task->folder : cwd;
 }
 
+void WorkState::forget(const std::string& id) {
+  tasks.erase(id);
+  task_drafts.erase(id);
+  std::erase(recent, id);
+  for (auto* marks : {&unseen, &archived, &pinned}) marks->erase(id);
+  for (ProjectGroup& project : projects)
+    std::erase_if(project.threads, [&](const ThreadEntry& thread) { return thread.id == id; });
+}
+
 ThreadEntry* WorkState::listed(std::string_view id) {
   for (ProjectGroup& project : projects) {
     for (ThreadEntry& thread : project.threads) {

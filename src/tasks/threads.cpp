@@ -3,6 +3,7 @@
 #include <set>
 
 #include "engine/base/files/home.h"
+#include "engine/base/system/clock.h"
 #include "engine/base/system/env.h"
 #include "engine/sessions/list.h"
 #include "src/store/db.h"
@@ -148,6 +149,24 @@ Outcome<> write_index_entry(const std::string& id, const std::string& workspace,
                                                                     .turns = turns};
   entry.title = json::toText(json::Value(title));
   if (const auto written = store.index().append(**root, entry); !written) return told(written.error());
+  return {};
+}
+
+Outcome<> delete_session(const std::string& id) {
+  auto store = open_store();
+  const auto root = store.root();
+  if (!root) return told(root.error());
+  const auto index = sessions::IndexFile::read(**root);
+  if (!index) return told(index.error());
+  const sessions::IndexedSession* known = index->find(id);
+  sessions::IndexedSession entry = known ? *known : sessions::IndexedSession{.id = id};
+  entry.deleted = true;
+  entry.updated = static_cast<std::uint64_t>(clock::nowMs());
+  if (const auto written = store.index().append(**root, entry); !written) return told(written.error());
+  (void)db::forget_thread(id);
+  const auto folder = store.sessionFolder(id);  // also says whether it is a session's name
+  if (!folder || !*folder) return {};
+  if (const auto gone = fs::deleteTree(**root, id); !gone) return told(gone.error());
   return {};
 }
 

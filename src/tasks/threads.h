@@ -31,6 +31,9 @@ std::vector<ProjectGroup> build_project_groups(std::vector<ThreadEntry> entries)
 Outcome<> write_index_entry(const std::string& id, const std::string& workspace, std::string_view title,
                             std::uint64_t time_ms, std::uint64_t turns);
 
+// For good, with everything that was said in it.
+Outcome<> delete_session(const std::string& id);
+
 void set_archived(std::string_view id, bool archived);
 // How long a turn of a task took, by the turn's number.
 void remember_turn_seconds(std::string_view id, std::uint64_t turn, std::uint64_t seconds);

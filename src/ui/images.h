@@ -28,6 +28,8 @@ class ImageReader {
   virtual Picture decode(std::string_view bytes, const ImageLimits& limits = {}) = 0;
   // Fitted into the box, or what is wrong with it.
   virtual std::expected<Picture, std::string> draw_svg(const std::string& text, Size box) = 0;
+  // As a JPEG file, without what is see-through; empty when it can't be made.
+  virtual std::string encode_jpeg(const RenderImage& /*image*/) { return {}; }
   // The application ends: drawings in progress are given up.
   virtual void stop() {}
 };

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <coroutine>
+#include <deque>
 
 #include "src/ui/app.h"
 
@@ -152,8 +153,11 @@ class RunInBackground {
   std::shared_ptr<std::optional<Value>> result_;
 };
 template <class F>
-RunInBackground<F> run_in_background(App& app, F f) {
-  return {app, std::move(f)};
+auto run_in_background(App& app, F&& f) {
+  using Function = std::decay_t<F>;
+  static_assert(std::is_lvalue_reference_v<F> || std::is_trivially_destructible_v<Function>,
+                "give the lambda a name first: g++ 12 destroys one within a co_await expression twice");
+  return RunInBackground<Function>(app, std::forward<F>(f));
 }
 
 // Values handed from any thread to one task of the main thread. A copy is the same channel.
@@ -170,6 +174,11 @@ class Channel {
     state_->values.push_back(std::move(value));
     state_->wake();
     return true;
+  }
+  // A value that is there already.
+  std::optional<T> take() const {
+    const std::lock_guard lock(state_->mutex);
+    return state_->take();
   }
   void close() const {
     const std::lock_guard lock(state_->mutex);
@@ -189,10 +198,7 @@ class Channel {
       }
       std::optional<T> await_resume() const {
         const std::lock_guard lock(state->mutex);
-        if (state->values.empty()) return std::nullopt;
-        std::optional<T> value = std::move(state->values.front());
-        state->values.erase(state->values.begin());
-        return value;
+        return state->take();
       }
     };
     return Receive{state_};
@@ -204,10 +210,16 @@ class Channel {
     void wake() {
       if (reader) executor.post([run = std::exchange(reader, nullptr)] { run->resume(); });
     }
+    std::optional<T> take() {
+      if (values.empty()) return std::nullopt;
+      std::optional<T> value = std::move(values.front());
+      values.pop_front();
+      return value;
+    }
     Executor& executor;
     std::size_t capacity;
     std::mutex mutex;
-    std::vector<T> values;
+    std::deque<T> values;
     bool closed = false;
     std::shared_ptr<TaskRun> reader;
   };

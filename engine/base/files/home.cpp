@@ -2,6 +2,7 @@
 
 #include "engine/base/files/durable.h"
 #include "engine/base/files/io.h"
+#include "engine/base/system/env.h"
 
 namespace tarv {
 
@@ -22,6 +23,26 @@ void setOverride(std::string path) {
 std::optional<std::string_view> override() {
   if (overridden().empty()) return std::nullopt;
   return overridden();
+}
+
+std::string_view useEnvironment() {
+  const auto withoutEndingSlashes = [](std::string_view path) {
+    return path.substr(0, path.find_last_not_of('/') + 1);
+  };
+  const std::string_view value = env::get("TARV_HOME").value_or("");
+  if (value.empty()) return {};
+  if (!value.starts_with('/')) return "TARV_HOME must be an absolute path";
+  const std::string home(withoutEndingSlashes(value));
+  if (home.empty()) return "TARV_HOME can't be the root folder";
+  if (home == withoutEndingSlashes(env::get("HOME").value_or("")))
+    return "TARV_HOME can't be your home folder; tarv keeps its folder private";
+  const auto info = fs::statTarget(fs::here, home + "/");
+  if (!info && info.error() == Error::NotDir)
+    return "TARV_HOME must name a folder, but it or a folder above it is a file";
+  // A folder above it that can't be made shows when the home folder is first used.
+  (void)fs::makePathRecursive(*paths::parent(home));
+  setOverride(home);
+  return {};
 }
 
 std::string_view homeWord() {

@@ -11,6 +11,8 @@ namespace home {
 // Start-up checks TARV_HOME once and records it here; an absolute path without a "/" at its end.
 void setOverride(std::string path);
 std::optional<std::string_view> override();
+// Makes TARV_HOME the home folder. Answers why it can't be; empty when all is well.
+std::string_view useEnvironment();
 
 // "$TARV_HOME" or "~/.tarv", as messages name the folder.
 std::string_view homeWord();

@@ -94,6 +94,14 @@ class QtImages : public ImageReader {
     return load(bytes, limits, [](PixelSize whole) { return whole; });
   }
 
+  std::string encode_jpeg(const RenderImage& image) override {
+    const QImage pixels(reinterpret_cast<const uchar*>(image.pixels.data()), image.width, image.height,
+                        QImage::Format_ARGB32_Premultiplied);
+    QByteArray bytes;
+    QBuffer buffer(&bytes);
+    return pixels.save(&buffer, "JPEG", 90) ? bytes.toStdString() : std::string();
+  }
+
   // In a process of its own: a drawing that never ends is ended, and no fault reaches this one.
   std::expected<Picture, std::string> draw_svg(const std::string& text, Size box) override {
     const auto side = [](float px) {

@@ -223,7 +223,17 @@ namespace {
 QtMessageHandler print_message = nullptr;
 
 // Qt complains of every font on the way to one that knows a script, and of broken pictures, which users see.
+// Without a display it would abort.
 void leave_out_notes(QtMsgType type, const QMessageLogContext& context, const QString& message) {
+  if (type == QtFatalMsg && message.contains("platform plugin")) {
+    std::fputs(
+        "tarv: there is no display to open a window on. Commands such as `tarv ask` work without one.\n",
+        stderr);
+    std::_Exit(1);
+  }
+  if (message.contains("could not connect to display") || message.contains("Failed to create wl_display") ||
+      message.contains("Could not load the Qt platform plugin"))
+    return;
   if (message.contains("OpenType support missing") ||
       std::string_view(context.category).starts_with("qt.gui.imageio"))
     return;
@@ -238,10 +248,9 @@ struct QtSession::Parts {
 
 QtSession::QtSession(int& argc, char** argv) : parts_(new Parts) {
   QCoreApplication::setAttribute(Qt::AA_Use96Dpi);  // sizes are logical pixels
-  // Only X11 lets a client place its windows and keep them on top, as the pets need.
-  if (qEnvironmentVariableIsSet("DISPLAY") && !qEnvironmentVariableIsSet("QT_QPA_PLATFORM")) {
-    qputenv("QT_QPA_PLATFORM", "xcb");
-  }
+  // Where there is Wayland, X11 windows are blurry on a fine screen.
+  if (qEnvironmentVariableIsSet("WAYLAND_DISPLAY") && !qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
+    qputenv("QT_QPA_PLATFORM", "wayland;xcb");
   print_message = qInstallMessageHandler(leave_out_notes);
   parts_->application = std::make_unique<QApplication>(argc, argv);
   install_accessibility();

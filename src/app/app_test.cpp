@@ -1,0 +1,192 @@
+#include "src/app/testing.h"
+
+#include "src/tasks/threads.h"
+
+namespace tarv::app {
+namespace {
+
+using testing::HasSubstr;
+
+ui::Element draw_composer(TarvApp& app, ui::Window&, TarvApp::Cx&) {
+  return ui::Box("window").child(ui::ChildView(app.composer.input));
+}
+
+class Application : public DesktopTest {
+ protected:
+  void SetUp() override { start(draw_composer); }
+
+  // "user: hello | agent: hi | error: no"
+  std::string conversation() const {
+    std::string out;
+    for (const ChatItem& item : task().items) {
+      constexpr const char* names[] = {"user", "agent", "thought", "call", "plan", "notice", "error"};
+      out += (out.empty() ? "" : " | ") + std::string(names[item.index()]) + ": ";
+      std::visit(
+          [&](const auto& value) {
+            if constexpr (requires { value.text; }) out += value.text;
+          },
+          item);
+    }
+    return out;
+  }
+  std::string composer() const { return app().composer.input.read().content(); }
+  std::string notice() const { return app().window.notice.value_or(""); }
+  std::string prompt() { return json::toText(engine().last("session/prompt")); }
+};
+
+TEST_F(Application, SendsAPromptAndShowsTheReplyAsItComes) {
+  ASSERT_TRUE(app().work.active_thread()) << notice();
+  EXPECT_EQ(json::textMember(*engine().last("session/new").find("params"), "cwd"), folder.path("work"));
+  TestEngine& first = engine();
+  test.type("Mend the login page");
+  test.press("enter");
+  EXPECT_EQ(composer(), "");
+  EXPECT_THAT(
+      json::toText(first.last("session/prompt")),
+      HasSubstr(R"("params":{"sessionId":"s1","prompt":[{"type":"text","text":"Mend the login page"}]})"));
+  first.say("I look");
+  first.say(" at it.");
+  test.draw();
+  EXPECT_EQ(conversation(), "user: Mend the login page | agent: I look at it.");
+  EXPECT_TRUE(task().running);
+
+  test.advance(5000);
+  first.finish();
+  test.draw();
+  EXPECT_FALSE(task().running);
+  EXPECT_EQ(task().turn_secs.at(0), 5U);
+  ASSERT_EQ(app().work.projects.size(), 1U);
+  EXPECT_EQ(app().work.projects[0].threads.at(0).title, task().title);
+  EXPECT_THAT(*task().title, HasSubstr("login"));
+}
+
+TEST_F(Application, AsksForPermissionOneRequestAtATime) {
+  send("go");
+  const std::string options = R"("options":[{"optionId":"yes","name":"Allow","kind":"allow_once"}])";
+  engine().ask(7, R"({"toolCall":{"title":"Run","rawInput":{"command":"ls"}},)" + options + "}");
+  engine().ask(8, R"({"toolCall":{"title":"Write"},)" + options + "}");
+  test.draw();
+  ASSERT_EQ(task().permissions.size(), 2U);
+  EXPECT_EQ(task().permissions[0].subject, "ls");
+  const json::Value seen = task().permissions[0].id;
+  for (int i = 0; i < 2; i++)  // the second click must not answer the other request
+    update([&](TarvApp& self, TarvApp::Cx& cx) { self.answer_permission(seen, "yes", cx); });
+  EXPECT_EQ(json::toText(engine().sent.back()),
+            R"({"jsonrpc":"2.0","id":7,"result":{"outcome":{"outcome":"selected","optionId":"yes"}}})");
+  ASSERT_EQ(task().permissions.size(), 1U);
+
+  // Stopping cancels what waits.
+  update([](TarvApp& self, TarvApp::Cx& cx) { self.stop_task(cx); });
+  EXPECT_FALSE(engine().last("session/cancel").isNull());
+  EXPECT_THAT(json::toText(engine().sent.back()),
+              HasSubstr(R"("id":8,"result":{"outcome":{"outcome":"cancelled"}})"));
+}
+
+TEST_F(Application, WhatIsWrittenMeanwhileWaitsAndComesBackWhenStopped) {
+  send("one");
+  send("two");
+  EXPECT_THAT(prompt(), HasSubstr("one"));
+  engine().finish();
+  test.draw();
+  EXPECT_THAT(prompt(), HasSubstr("two"));
+  EXPECT_EQ(conversation(), "user: one | user: two");
+  send("three");
+  update([](TarvApp& self, TarvApp::Cx& cx) { self.stop_task(cx); });
+  EXPECT_EQ(composer(), "three");
+  engine().finish("cancelled");
+  test.draw();
+  EXPECT_FALSE(task().running);
+}
+
+TEST_F(Application, AKilledEngineLosesNothing) {
+  send("one");
+  TestEngine& first = engine();
+  first.say("half an ans");
+  first.die("out of memory");
+  test.draw();
+  EXPECT_FALSE(task().running);
+  EXPECT_EQ(conversation(), "user: one | agent: half an ans | error: out of memory");
+  test.type("again");
+  test.press("enter");
+  EXPECT_EQ(composer(), "again");
+  EXPECT_EQ(notice(), "Reconnecting. Send again in a moment.");
+  EXPECT_EQ(json::textMember(*engine().last("session/load").find("params"), "sessionId"), "s1");
+  test.press("enter");
+  EXPECT_EQ(composer(), "");
+  EXPECT_THAT(prompt(), HasSubstr("again"));
+}
+
+TEST_F(Application, AllIsWhereItWasAfterARestart) {
+  send("one");
+  engine().finish();
+  test.draw();
+  update([](TarvApp& self, TarvApp::Cx& cx) { self.new_task(cx); });
+  test.type("not sent yet");
+  start(draw_composer);
+  EXPECT_EQ(app().work.cwd, folder.path("work"));
+  EXPECT_EQ(composer(), "not sent yet");
+}
+
+TEST_F(Application, TextsBelongToTheirTasks) {
+  send("one");
+  test.type("more of one");
+  const std::string first = task().id;
+  update([](TarvApp& self, TarvApp::Cx& cx) { self.new_task(cx); });
+  EXPECT_EQ(composer(), "");
+  test.type("a new thing");
+  update([&](TarvApp& self, TarvApp::Cx& cx) { self.open_thread(*self.work.listed(first), cx); });
+  EXPECT_EQ(composer(), "more of one");
+  update([](TarvApp& self, TarvApp::Cx& cx) { self.go_back(cx); });
+  EXPECT_EQ(composer(), "a new thing");
+  update([](TarvApp& self, TarvApp::Cx& cx) { self.go_forward(cx); });
+  EXPECT_EQ(task().id, first);
+  EXPECT_TRUE(task().running);
+}
+
+TEST_F(Application, ARefusedChoiceIsTakenBackAndAGoodOneKept) {
+  send("one");
+  update([](TarvApp& self, TarvApp::Cx& cx) { self.set_config_option("model", "a/two", cx); });
+  EXPECT_EQ(task().options[0].current_value, "a/two");
+  engine().fail("session/set_config_option", "Prompt already in progress");
+  test.draw();
+  EXPECT_EQ(task().options[0].current_value, "a/one");
+  EXPECT_EQ(notice(), "Prompt already in progress");
+
+  TestEngine& first = engine();
+  send("/model two");
+  first.answer("session/set_config_option", json::Object{});
+  test.draw();
+  EXPECT_EQ(db::preferences().text("last_model"), "a/two");
+  // The next session begins with it.
+  EXPECT_THAT(json::toText(engines.back()->last("session/set_config_option")), HasSubstr("a/two"));
+  send("/model nothing");
+  EXPECT_EQ(notice(), "No model matches \"nothing\"");
+}
+
+TEST_F(Application, AnswersTheModelsCallsOfItsOwnTools) {
+  send("one");
+  TestEngine& first = engine();
+  const auto call = [&](int id, const std::string& params) {
+    first.write(json::Object{{"id", id}, {"method", "libtarv/tool_call"}, {"params", parse(params)}});
+    test.draw();
+  };
+  call(1, R"({"name":"todo","input":{"items":[{"content":"Read"}]}})");
+  EXPECT_THAT(json::toText(first.sent.back()), HasSubstr("Checklist updated."));
+  EXPECT_EQ(task().plan.size(), 1U);
+  call(2, R"({"name":"no_such_tool"})");
+  EXPECT_THAT(json::toText(first.sent.back()), HasSubstr("-32601"));
+
+  // A command is the user's to allow; the end of the turn is a no.
+  call(3, R"({"name":"bg_task","input":{"action":"start","command":"true"}})");
+  for (int i = 0; i < 600 && task().permissions.empty(); i++) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    test.draw();
+  }
+  ASSERT_EQ(task().permissions.size(), 1U);
+  EXPECT_EQ(task().permissions[0].subject, "true");
+  update([](TarvApp& self, TarvApp::Cx& cx) { self.stop_task(cx); });
+  EXPECT_TRUE(first.waits_for("did not allow"));
+}
+
+}  // namespace
+}  // namespace tarv::app

@@ -1,0 +1,133 @@
+#include "engine/base/system/clock.h"
+#include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
+#include "src/app/app.h"
+#include "src/app/prompt.h"
+#include "src/app/turn_end.h"
+#include "src/tasks/greet.h"
+#include "src/text/i18n.h"
+#include "src/text/secrets.h"
+
+namespace tarv::app {
+
+void TarvApp::begin_turn(TaskState& task, QueuedPrompt prompt, Cx& cx) {
+  if (!task.title || greet::is_generic_title(*task.title)) {
+    const std::string& text = prompt.message.text;
+    const bool secret = words::looks_like_secret(text);
+    set_title(task, secret ? i18n::tr("Private task") : greet::title_from_message(text), cx);
+  }
+  task.push_user_message(std::move(prompt.text), std::move(prompt.message), cx.app().now());
+  task.running = true;
+  task.turn_started = cx.app().now();
+  task.turn_start = task.items.size() - 1;
+  task.tried_models.clear();
+  update_keep_awake(cx);
+  touch_recent_task(task.id);
+  run_prompt(task.id, std::move(prompt.blocks), cx);
+}
+
+void TarvApp::run_prompt(const std::string& id, json::Array blocks, Cx& cx) {
+  const TaskState* task = work.task(id);
+  if (!task) return;
+  turns.stopped.erase(id);
+  turns.starts[id] = {.prompt = std::string(utf8::prefix(first_text(blocks), 80)),
+                      .folder = task->folder,
+                      .ord = task->user_messages() - 1};
+  engines.prompts_sent++;
+  ui::start_task(cx,
+                 [&app = cx.app(), weak = cx.weak(), engine = task->engine, id,
+                  blocks = std::move(blocks)]() -> ui::Task<> {
+                   bool stopped = true;
+                   weak.update(app, [&](TarvApp& self, Cx&) { stopped = !self.dispatch_prompt(id); });
+                   EngineClient::Reply reply = json::Value(json::Object{{"stopReason", "cancelled"}});
+                   if (!stopped) {
+                     json::Value params(json::Object{{"sessionId", id}, {"prompt", blocks}});
+                     reply = co_await call(app, engine, "session/prompt", std::move(params));
+                   }
+                   weak.update(
+                       app, [&](TarvApp& self, Cx& cx) { self.finish_turn(id, engine, blocks, reply, cx); });
+                 })
+      .detach();
+}
+
+bool TarvApp::dispatch_prompt(const std::string& id) {
+  if (const auto start = turns.starts.find(id); start != turns.starts.end()) start->second.dispatched = true;
+  return turns.stopped.erase(id) == 0;
+}
+
+void TarvApp::stop_task(Cx& cx) {
+  TaskState* task = work.active_thread();
+  if (!task) return cx.notify();
+  // What the user wrote meanwhile was for the turn that now ends.
+  for (; !task->queued.empty(); task->queued.pop_back()) give_back(task->queued.back().message, cx);
+  if (const auto start = turns.starts.find(task->id);
+      start != turns.starts.end() && !start->second.dispatched)
+    turns.stopped.insert(task->id);
+  task->engine->cancel_session(task->id);
+  drop_permissions(*task);
+  cx.notify();
+}
+
+void TarvApp::answer_permission(const json::Value& request, const std::optional<std::string>& option,
+                                Cx& cx) {
+  TaskState* task = work.active_thread();
+  window.refocus_composer = true;
+  cx.notify();
+  if (!task) return;
+  const auto found = std::ranges::find_if(
+      task->permissions, [&](const PermissionRequest& each) { return json::valuesEqual(each.id, request); });
+  if (found == task->permissions.end()) return;
+  found->answer(option);
+  task->permissions.erase(found);
+}
+
+void TarvApp::drop_permissions(TaskState& task) {
+  for (const PermissionRequest& request : std::exchange(task.permissions, {})) request.answer(std::nullopt);
+}
+
+void TarvApp::end_turn(TaskState& task, Cx& cx) {
+  task.running = false;
+  task.recovery = std::nullopt;
+  task.close_thoughts(cx.app().now());
+  turns.starts.erase(task.id);
+  update_keep_awake(cx);
+  if (!task.turn_started) return;
+  const double seconds = (cx.app().now() - *task.turn_started) / 1000;
+  const std::size_t number = task.user_messages(task.turn_start);
+  task.turn_secs[number] = std::max<std::uint64_t>(1, static_cast<std::uint64_t>(seconds));
+  cx.app().executor().in_background([id = task.id, number, took = task.turn_secs[number]] {
+    threads::remember_turn_seconds(id, number, took);
+  });
+}
+
+void TarvApp::finish_turn(const std::string& id, const Engine& engine, const json::Array& blocks,
+                          const EngineClient::Reply& reply, Cx& cx) {
+  TaskState* task = work.task(id);
+  if (!task || task->engine != engine || !task->running) return;
+  const TurnEnd end = turn_end_of(reply);
+  const bool was_stopped = turns.stopped.erase(id) > 0;
+  if (!reply && !was_stopped && switch_route(*task, reply.error().text, blocks, cx)) return;
+
+  const std::optional<double> started = task->turn_started;
+  end_turn(*task, cx);
+  if (!task->title || greet::is_generic_title(*task->title))
+    set_title(*task, title_from_conversation(*task), cx);
+  if (!reply) task->items.emplace_back(ErrorItem{reply.error().text});
+  const bool in_front = window_is_active(cx);
+  const bool is_open = work.open_session == id;
+  if (!in_front || !is_open) work.unseen.insert(id);
+  if (is_open) window.refocus_composer = true;
+  const double seconds = started ? (cx.app().now() - *started) / 1000 : 0;
+  if (end != TurnEnd::cancelled && (!in_front || seconds >= 120)) tell_turn_end(*task, end, cx);
+
+  // After an error the user decides whether what waits should go out.
+  if (!task->queued.empty() && reply) {
+    QueuedPrompt next = std::move(task->queued.front());
+    task->queued.pop_front();
+    begin_turn(*task, std::move(next), cx);
+  }
+  sync_project_state(cx);
+  cx.notify();
+}
+
+}  // namespace tarv::app

@@ -1,0 +1,17 @@
+// A message of the user as the engine gets it.
+#pragma once
+
+#include "src/state/task.h"
+#include "src/text/outcome.h"
+#include "src/ui/images.h"
+
+namespace tarv::app {
+
+// Reads attached pictures: not for the main thread when there are any. Fails with the reason why one can't be
+// sent.
+Outcome<QueuedPrompt> compose_prompt(Message message, ui::ImageReader& images);
+
+// The text of the first block that has one.
+std::string first_text(const json::Array& blocks);
+
+}  // namespace tarv::app

@@ -1,0 +1,103 @@
+#include "engine/base/text/text.h"
+#include "src/app/app.h"
+#include "src/app/prompt.h"
+#include "src/config/providers.h"
+#include "src/text/i18n.h"
+#include "src/ui/unicode.h"
+
+namespace tarv::app {
+
+void TarvApp::send_message(std::string_view text, Cx& cx) {
+  Message message{std::string(ui::trim_white_space(text)), composer.tags, composer.attachments};
+  if (message.is_empty() || !can_send(cx)) return;
+  if (run_settings_command(message.text, cx)) return;
+  take_message(cx);
+  send(std::move(message), cx);
+}
+
+// Whether the open task takes prompts; if not, the user is told why.
+bool TarvApp::can_send(Cx& cx) {
+  const auto refuse = [&](std::string reason) {
+    show_notice(std::move(reason), cx);
+    return false;
+  };
+  const TaskState* task = work.active_thread();
+  if (!work.open_session && engines.provider_missing) {
+    open_settings(SettingsPage::providers, cx);
+    engines.preparing = nullptr;
+    refresh_project_context(cx);  // the user may have set one up meanwhile
+    return false;
+  }
+  if (!task) {
+    if (!work.open_session) refresh_project_context(cx);
+    engines.told = i18n::tr("Getting your workspace ready. Send again in a moment.");
+    return refuse(*engines.told);
+  }
+  if (task->running) return true;
+  if (!engines.sessions.contains(task->engine->id())) {
+    if (task->is_unused()) {
+      discard_empty_tasks(cx);
+    } else if (const ThreadEntry* entry = work.listed(task->id)) {
+      open_thread(*entry, cx);
+    }
+    engines.told = i18n::tr("Reconnecting. Send again in a moment.");
+    return refuse(*engines.told);
+  }
+  if (!task->loaded && !task->fresh)
+    return refuse(i18n::tr("Reopen this task to retry loading before sending."));
+  return true;
+}
+
+// The composer is empty again.
+void TarvApp::take_message(Cx& cx) {
+  const std::string& id = *work.open_session;
+  if (const TaskState* task = work.task(id); task->is_unused()) save_draft("", cx);
+  work.task_drafts.erase(id);
+  composer.tags.clear();
+  composer.attachments.clear();
+  set_composer_text("", cx);
+}
+
+void TarvApp::give_back(const Message& message, Cx& cx) {
+  for (const std::string& tag : message.tags) composer.add_tag(tag);
+  for (const std::string& path : message.attachments) composer.attach(path);
+  const std::string text = message.text + "\n" + composer.input.read().content();
+  set_composer_text(std::string(ui::trim_white_space(text)), cx);
+}
+
+void TarvApp::send(Message message, Cx& cx) {
+  const std::string id = *work.open_session;
+  ui::ImageReader& images = cx.app().platform().images();
+  if (message.attachments.empty())
+    return prompt_composed(id, {}, compose_prompt(std::move(message), images), cx);
+  ui::start_task(cx, [&app = cx.app(), weak = cx.weak(), &images, id, message]() -> ui::Task<> {
+    const auto compose = [&images, message] { return compose_prompt(message, images); };
+    Outcome<QueuedPrompt> prompt = co_await ui::run_in_background(app, compose);
+    weak.update(app,
+                [&](TarvApp& self, Cx& cx) { self.prompt_composed(id, message, std::move(prompt), cx); });
+  }).detach();
+}
+
+void TarvApp::prompt_composed(const std::string& id, const Message& message, Outcome<QueuedPrompt> prompt,
+                              Cx& cx) {
+  TaskState* task = work.task(id);
+  if (!prompt || !task) {
+    if (work.open_session == id) give_back(message, cx);
+    return show_notice(prompt ? i18n::tr("The task is gone.") : prompt.error(), cx);
+  }
+  window.refocus_composer = true;
+  cx.notify();
+  if (task->running) {
+    task->queued.push_back(std::move(*prompt));
+    return;
+  }
+  const bool was_fresh = std::exchange(task->fresh, false);
+  begin_turn(*task, std::move(*prompt), cx);
+  if (was_fresh) {
+    insert_task_record(id, task->folder, task->title.value_or(""));
+    refresh_project_context(cx);  // the next new task's session
+  }
+  chat.show_end();
+}
+
+}  // namespace tarv::app
