@@ -7,6 +7,9 @@ function(tarv_desktop_library name folder entry)
   tarv_target_name(${folder} code)
   target_link_libraries(${name} PRIVATE ${code})
   target_link_options(${name} PRIVATE -Wl,-u,${entry} -Wl,--version-script=${exports})
+  if(NOT TARV_CHECK OR TARV_QUICK)  # the sanitizers' functions come with the program
+    target_link_options(${name} PRIVATE -Wl,-z,defs)
+  endif()
   # Their own libraries bring the shared C++ library along: a second one would get in its way.
   get_target_property(options ${name} LINK_OPTIONS)
   list(REMOVE_ITEM options -static-libstdc++ -static-libgcc)
@@ -18,6 +21,9 @@ tarv_desktop_library(tarv_commands src/commands tarvDesktopCommand)
 
 tarv_folder(src/launch DEPS src/views src/app src/client src/state ${services} src/ui/qt src/ui engine/base native)
 tarv_desktop_library(tarv_desktop src/launch tarvOpenDesktop)
+if(TARGET tarv_src_launch_test)
+  add_dependencies(tarv_src_launch_test tarv)  # its engine
+endif()
 
 # What it shows lies in share/, beside the program.
 file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/share)

@@ -21,7 +21,9 @@ constexpr int signals[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT};
 char path_start[3000];
 char report_head[200];
 
-void put(int file, const char* text) { (void)!write(file, text, strlen(text)); }
+void put(int file, const char* text) {
+  (void)!write(file, text, strlen(text));
+}
 
 char* append_number(char* at, long number) {
   char digits[24];

@@ -43,7 +43,8 @@ int main(int argumentCount, char** arguments) {
     ++arguments;
     --argumentCount;
   }
-  if (argumentCount < 2) return callDesktop("libtarv_desktop.so", "tarvOpenDesktop", argumentCount, arguments);
+  if (argumentCount < 2)
+    return callDesktop("libtarv_desktop.so", "tarvOpenDesktop", argumentCount, arguments);
   if (isDesktopCommand(arguments[1], argumentCount > 2 ? arguments[2] : ""))
     return callDesktop("libtarv_commands.so", "tarvDesktopCommand", argumentCount, arguments);
   return cli::engineMain(argumentCount, arguments);

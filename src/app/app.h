@@ -56,8 +56,8 @@ class TarvApp {
   // Tasks (app_tasks.cpp, task_search.cpp)
   void new_task(Cx& cx);
   void open_thread(const ThreadEntry& thread, Cx& cx);
-  void discard_empty_tasks(Cx& cx);  // sessions that were made ahead, with settings of then
-  void search_tasks(Cx& cx);         // for what sidebar.search holds
+  void discard_empty_tasks(Cx& cx);                 // sessions that were made ahead, with settings of then
+  void search_tasks(Cx& cx);                        // for what sidebar.search holds
   void delete_task(const std::string& id, Cx& cx);  // for good: ask before (task_edits.cpp)
   void fork_task(const std::string& id, Cx& cx);    // and opens the copy
   void toggle_archived(const std::string& id, Cx& cx);

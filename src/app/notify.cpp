@@ -28,7 +28,8 @@ void TarvApp::update_keep_awake(Cx& cx) {
   if (!works) {
     window.keep_awake = nullptr;
   } else if (!window.keep_awake && db::preferences().flag("keep_awake", true)) {
-    if (auto child = system::keep_awake()) window.keep_awake = std::make_unique<process::Child>(std::move(*child));
+    if (auto child = system::keep_awake())
+      window.keep_awake = std::make_unique<process::Child>(std::move(*child));
   }
   cx.notify();
 }

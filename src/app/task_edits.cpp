@@ -53,14 +53,17 @@ void TarvApp::fork_task(const std::string& id, Cx& cx) {
   const std::string folder =
       entry ? worktrees::Registry::load().folder_to_open(entry->workspace) : work.active_folder();
   ui::start_task(cx, [&app = cx.app(), weak = cx.weak(), folder, id]() -> ui::Task<> {
-    const auto fork = [folder, id] { return config::run_engine_command(folder, {"session", "fork", id, "--json"}); };
+    const auto fork = [folder, id] {
+      return config::run_engine_command(folder, {"session", "fork", id, "--json"});
+    };
     const Outcome<std::string> output = co_await ui::run_in_background(app, fork);
     std::vector<ProjectGroup> projects = co_await ui::run_in_background(app, threads::parse_index_records);
     weak.update(app, [&](TarvApp& self, Cx& cx) {
       self.projects_read(std::move(projects), cx);
       const ThreadEntry* copy = output ? self.work.listed(new_id(*output)) : nullptr;
       if (copy) return self.open_thread(*copy, cx);
-      self.show_notice(!output && !output.error().empty() ? output.error() : i18n::tr("Could not fork this chat"), cx);
+      self.show_notice(
+          !output && !output.error().empty() ? output.error() : i18n::tr("Could not fork this chat"), cx);
     });
   }).detach();
 }

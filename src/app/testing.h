@@ -142,15 +142,12 @@ class DesktopTest : public testing::Test {
   }
 
   // Opens the window; another time, the application starts again.
-  void start(ui::Element (*draw)(TarvApp&, ui::Window&, TarvApp::Cx&), float width = 1280,
-             float height = 820) {
+  void start(ui::Element (*draw)(TarvApp&, ui::Window&, TarvApp::Cx&), StartEngine engine = {}) {
+    if (!engine) engine = [this](EngineEvents events) { return connect(std::move(events)); };
     if (state) update([](TarvApp& self, TarvApp::Cx& cx) { self.close(cx); });
     test.window = nullptr;
-    state = TarvApp::create(
-        test.app, {.draw = draw,
-                   .start_engine = [this](EngineEvents events) { return connect(std::move(events)); },
-                   .tools = &tools});
-    test.open(state, width, height);
+    state = TarvApp::create(test.app, {.draw = draw, .start_engine = std::move(engine), .tools = &tools});
+    test.open(state, 1280, 820);
   }
   template <class F>
   void update(F f) {

@@ -24,7 +24,8 @@ void TarvApp::check_for_updates(bool quiet, Cx& cx) {
       } else if (quiet) {
         self.window.update = {};
       } else {
-        self.window.update = found ? UpdateState{Kind::up_to_date} : UpdateState{Kind::failed, {}, found.error()};
+        self.window.update =
+            found ? UpdateState{Kind::up_to_date} : UpdateState{Kind::failed, {}, found.error()};
       }
       cx.notify();
     });
@@ -41,7 +42,8 @@ void TarvApp::install_update(Cx& cx) {
     const auto install = [info] { return updates::install_update(info); };
     const Outcome<> installed = co_await ui::run_in_background(app, install);
     weak.update(app, [&](TarvApp& self, Cx& cx) {
-      self.window.update = installed ? UpdateState{Kind::ready, info} : UpdateState{Kind::failed, {}, installed.error()};
+      self.window.update =
+          installed ? UpdateState{Kind::ready, info} : UpdateState{Kind::failed, {}, installed.error()};
       cx.notify();
     });
   }).detach();

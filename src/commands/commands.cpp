@@ -12,7 +12,9 @@ namespace tarv {
 
 namespace {
 
-int say(const std::string& text) { return output::standardOutput().write(text + "\n") ? 0 : 1; }
+int say(const std::string& text) {
+  return output::standardOutput().write(text + "\n") ? 0 : 1;
+}
 int complain(const std::string& text) {
   (void)output::standardError().write(text + "\n");
   return 1;
@@ -50,14 +52,17 @@ int memory_command(const Words& words) {
   } else if (action == "add") {
     input = note_to_add(words);
   } else if (action == "delete" || action == "rm") {
-    input = json::Object{{"action", "delete"}, {"id", json::Value(json::Number{third}).integer().value_or(0)}};
+    input =
+        json::Object{{"action", "delete"}, {"id", json::Value(json::Number{third}).integer().value_or(0)}};
   } else {
     return say("Usage: tarv memory <list|search <query>|add [--project|--global] <note>|rm <id>>");
   }
   // The user wrote the note: nobody needs to be asked.
   const auto allow = [](const std::string&, const std::string&) { return true; };
-  return say(app_tools::memory_tool(
-      {.name = "memory_manage", .input = std::move(input), .folder = fs::realPath(".").value_or(""), .ask = allow}));
+  return say(app_tools::memory_tool({.name = "memory_manage",
+                                     .input = std::move(input),
+                                     .folder = fs::realPath(".").value_or(""),
+                                     .ask = allow}));
 }
 
 }  // namespace

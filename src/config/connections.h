@@ -12,4 +12,7 @@ Outcome<> change_settings(const SettingsPatch& patch);
 // Adds a connection under `providers`, or replaces it. Refuses what the engine would, with its reason.
 Outcome<> store_connection(std::string_view name, json::Value definition);
 
+// Brings connections up to date that an older Tarv wrote, or one that stood in another place.
+void repair_connections();
+
 }  // namespace tarv::config

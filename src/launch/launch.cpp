@@ -8,6 +8,7 @@
 #include "native/crash.h"
 #include "native/folders.h"
 #include "src/client/child.h"
+#include "src/config/connections.h"
 #include "src/config/engine_command.h"
 #include "src/store/db.h"
 #include "src/system/updates.h"
@@ -27,6 +28,12 @@ ui::WindowOptions main_window_options() {
           .size = {1280, 820},
           .min_size = {820, 540},
           .background = blur ? ui::Background::blurred : ui::Background::opaque};
+}
+
+std::expected<Engine, std::string> start_engine(EngineEvents events) {
+  static std::once_flag repaired;
+  std::call_once(repaired, config::repair_connections);  // before the first engine reads them
+  return spawn_engine_child(config::engine_command(), std::move(events));
 }
 
 // For the next start, which tells the user.
@@ -58,13 +65,8 @@ int open_desktop(int argument_count, char** arguments) {
     ui::install_actions(app, TARV_WEB_SITE);
 
     app_tools::ToolRunner tools;
-    auto state = app::TarvApp::create(app, {.draw = views::main_window,
-                                            .start_engine =
-                                                [](EngineEvents events) {
-                                                  return spawn_engine_child(config::engine_command(),
-                                                                            std::move(events));
-                                                },
-                                            .tools = &tools});
+    auto state = app::TarvApp::create(
+        app, {.draw = views::main_window, .start_engine = start_engine, .tools = &tools});
     auto window = std::make_unique<ui::Window>(app, main_window_options());
     window->set_root(state);
     state.update(app, [&](app::TarvApp& self, app::TarvApp::Cx& cx) {

@@ -22,7 +22,7 @@ struct WorkState {
   // The open task's folder, else `cwd`.
   const std::string& active_folder() const;
   TaskState* task(std::string_view id);
-  void forget(const std::string& id);  // a task that is gone
+  void forget(const std::string& id);        // a task that is gone
   ThreadEntry* listed(std::string_view id);  // in the sidebar
 };
 
