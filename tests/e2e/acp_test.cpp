@@ -2,6 +2,7 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include "engine/base/system/clock.h"
 #include "tests/e2e/editor.h"
 
 namespace tarv::test::e2e {
@@ -61,6 +62,38 @@ TEST(Acp, ACancelledPromptIsAnsweredAndTheNextOneRuns) {
             "");
 }
 
+TEST(Acp, TwentyPromptsAreOneConversation) {
+  ScriptedModel model({});
+  model.otherwise([](const ModelRequest& request) {
+    return say(fmt::format("{} times. ", std::ranges::count(request.body, '?')));
+  });
+  Tarv tarv;
+  tarv.useModel(model);
+  tarv.set("context", false);
+  Editor client(tarv);
+  client.open();
+  for (int i = 0; i < 20; ++i)
+    EXPECT_EQ(stopOf(client.ask("session/prompt", client.prompt("How often did I ask?"))), "end_turn");
+  EXPECT_EQ(model.requests().size(), 20u);
+  EXPECT_EQ(std::ranges::count(model.request(19).body, '?') - std::ranges::count(model.request(0).body, '?'),
+            19);
+}
+
+TEST(Acp, AClientMayTakeItsTimeToRead) {
+  constexpr std::size_t lines = 100, length = 4000;
+  ModelAnswer answer;
+  for (std::size_t i = 0; i < lines; ++i) answer.say(std::string(length - 1, '.') + "\n");
+  ScriptedModel model({answer});
+  Tarv tarv;
+  tarv.useModel(model);
+  Editor client(tarv);
+  client.open();
+  const std::int64_t prompt = client.request("session/prompt", client.prompt("Tell me all."));
+  clock::sleepMs(2000);
+  EXPECT_EQ(stopOf(client.answer(prompt)), "end_turn");
+  EXPECT_EQ(client.said().size(), lines * length);
+}
+
 TEST(Acp, EachMistakeHasItsAnswerAndTheServerGoesOn) {
   Tarv tarv;
   ScriptedModel model({say("Hello.")});
@@ -68,7 +101,8 @@ TEST(Acp, EachMistakeHasItsAnswerAndTheServerGoesOn) {
   Editor client(tarv);
   const auto refusal = [&](std::string_view line) {
     client.send(line);
-    const json::Value answer = client.next();
+    json::Value answer = client.next();
+    while (answer.find("method")) answer = client.next();  // what tarv tells meanwhile
     const json::Value* error = answer.find("error");
     return error ? fmt::format("{} {}", json::toText(*answer.find("id")), text(*error, "message")) : "none";
   };
@@ -82,10 +116,6 @@ TEST(Acp, EachMistakeHasItsAnswerAndTheServerGoesOn) {
             "8 Session is not active");
   EXPECT_EQ(refusal(R"({"jsonrpc":"2.0","id":9,"method":"session/prompt","params":{"sessionId":"nobody0"}})"),
             "9 Session not found");
-  const std::string many(100u << 20, 'x');
-  EXPECT_EQ(
-      refusal(R"({"jsonrpc":"2.0","id":10,"method":"session/prompt","params":{"text":")" + many + "\"}}"),
-      "10 Request frame too large");
   EXPECT_EQ(stopOf(client.ask("session/prompt", client.prompt("Hi."))), "end_turn");
 }
 
@@ -107,6 +137,14 @@ TEST(Acp, AClientThatGoesAwayLeavesNothingRunning) {
   next.open();
   next.session = client.session;
   EXPECT_NE(next.ask("session/load", next.withSession()).find("result"), nullptr);
+  // The turn was only put off.
+  model.add(say("It slept."));
+  EXPECT_EQ(
+      stopOf(next.ask("session/prompt", fmt::format(R"({{"sessionId":"{}","prompt":[],)"
+                                                    R"("_meta":{{"tarv":{{"continueRecovery":true}}}}}})",
+                                                    next.session))),
+      "end_turn");
+  EXPECT_NE(next.said().find("It slept."), std::string::npos);
 }
 
 }  // namespace

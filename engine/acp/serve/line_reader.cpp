@@ -5,8 +5,13 @@
 
 namespace tarv {
 
+LineReader::LineReader(const native::Handle& input, CancelToken stop, std::size_t longest)
+    : input_(input), stop_(std::move(stop)), longest_(longest) {
+  native::widenPipe(input);  // messages with images come in large pieces
+}
+
 bool LineReader::readMore() {
-  constexpr std::size_t piece = 64 << 10;
+  constexpr std::size_t piece = 256 << 10;
   if (!native::waitReadable(input_, -1, stop_)) return false;
   const std::size_t before = buffer_.size();
   buffer_.resize(before + piece);
@@ -26,16 +31,18 @@ std::optional<LineReader::Line> LineReader::next() {
   for (;;) {
     const std::size_t end = buffer_.find('\n', searched);
     if (end != buffer_.npos) {
-      Line line{.text = buffer_.substr(0, end)};
+      if (cut.empty() && end > longest_) cut = buffer_.substr(0, beginning);
+      const bool tooLong = !cut.empty();
+      Line line{.text = tooLong ? std::move(cut) : buffer_.substr(0, end), .tooLong = tooLong};
       buffer_.erase(0, end + 1);
       // A large message's room is not kept for small ones.
       if (buffer_.capacity() > 1 << 20) buffer_.shrink_to_fit();
       searched = 0;
-      if (!cut.empty()) return Line{std::move(cut), true};
+      cut.clear();
       if (text::isBlank(line.text)) continue;
       return line;
     }
-    if (buffer_.size() > longestLine) {
+    if (buffer_.size() > longest_) {
       if (cut.empty()) cut = buffer_.substr(0, beginning);
       buffer_.clear();
     }

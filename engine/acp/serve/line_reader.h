@@ -19,7 +19,7 @@ class LineReader {
     bool tooLong = false;  // only its beginning is here
   };
 
-  LineReader(const native::Handle& input, CancelToken stop) : input_(input), stop_(std::move(stop)) {}
+  LineReader(const native::Handle& input, CancelToken stop, std::size_t longest = longestLine);
 
   // Waits for the next line that isn't blank. Nothing when the input has ended, or on `stop`.
   std::optional<Line> next();
@@ -31,6 +31,7 @@ class LineReader {
 
   const native::Handle& input_;
   const CancelToken stop_;
+  const std::size_t longest_;
   std::string buffer_;
 };
 
