@@ -1,6 +1,7 @@
 #include "src/text/i18n.h"
 #include "src/ui/widgets.h"
 #include "src/views/main_window.h"
+#include "src/views/option_picker.h"
 
 namespace tarv::views {
 
@@ -83,6 +84,11 @@ Element plain_composer(TarvApp& app, Cx& cx) {
   const Theme& theme = theme_of(cx);
   const app::TaskState* task = app.work.active_thread();
   const bool running = task && task->running;
+  Box pickers;
+  pickers.row().fixed().gap(2).align_self(Align::end).padding_y(2);
+  for (const char* option : {"mode", "model", "thought_level"}) {
+    if (auto picker = option_picker(app, option, cx, true)) pickers.child(std::move(*picker));
+  }
   return Box("composer")
       .row()
       .fixed()
@@ -97,6 +103,7 @@ Element plain_composer(TarvApp& app, Cx& cx) {
       .fill(theme.surface_4)
       .border(1, theme.overlay_1)
       .child(Box().fill_rest().padding_y(5).child(ChildView(app.composer.input)))
+      .child(std::move(pickers))
       .child(Box(running ? "stop" : "send")
                  .size(30)
                  .center()
