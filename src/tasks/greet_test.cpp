@@ -14,6 +14,7 @@ TEST(Greet, MakesATitleOfTheFirstMessage) {
       {"```\ncode\n```", "Code review"},
       {"> ---", "New task"},
       {"hi there, can you fix the login page?", "Fix the login page"},
+      {"Hello there, please look at the greeting", "Look at the greeting"},
       {"hello tarv! so, can you add tests for the parser", "Add tests for the parser"},
       {"https://www.h.example/docs?x=1", "Inspect h.example"},
       {"hi\nhttp://h.example/x/y", "Inspect h.example"},

@@ -13,9 +13,9 @@ constexpr std::string_view word_edges = "\"'(),.<>[]";
 constexpr std::string_view path_edges = "\"'(),:;`";
 
 // Each begins a text only when ",", ".", "!" or ":" follows.
-constexpr std::string_view greetings[] = {"hey tarv", "hi tarv", "hello tarv", "hey there", "hi there", "hey",
-                                          "hi",       "hello",   "yo",         "okay",      "ok",       "alr",
-                                          "alright",  "so",      "well",       "btw"};
+constexpr std::string_view greetings[] = {
+    "hey tarv", "hi tarv", "hello tarv", "hello there", "hey there", "hi there", "hey",  "hi", "hello",
+    "yo",       "okay",    "ok",         "alr",         "alright",   "so",       "well", "btw"};
 
 constexpr std::string_view requests[] = {"can you please ",
                                          "could you please ",
