@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/base/system/clock.h"
+#include "engine/base/text/text.h"
 #include "tests/e2e/editor.h"
 
 namespace tarv::test::e2e {
@@ -32,6 +33,37 @@ TEST(Acp, APromptReadsEditsAndRuns) {
   EXPECT_EQ(asked, (std::vector<std::string>{"edit_file", "shell"}));
   EXPECT_NE(client.said().find("Done."), std::string::npos);
   EXPECT_EQ(client.end(), 0);
+}
+
+// What the session's log holds, one kind of record after the other.
+std::string recordsOf(const Tarv& tarv) {
+  const std::string log = shell({"cat \"$0\"/.tarv/sessions/v2/*/log.jsonl", tarv.home.path()});
+  std::string records;
+  for (std::string_view rest = log; !rest.empty();) {
+    const json::Value record = parsed(std::string(text::next(rest, '\n')));
+    records += fmt::format("{} {}{}\n", text(record, "kind"), text(record, "type"), text(record, "key"));
+  }
+  return records;
+}
+
+TEST(Acp, APromptIsTheSameTurnAsThatOfTarvAsk) {
+  const auto run = [](const std::function<void(Tarv&)>& prompt) {
+    ScriptedModel model({say("I write.").call("write_file", R"({"path":"a.txt","content":"x"})"),
+                         call("read_file", R"({"path":"a.txt"})"), say("Done.")});
+    Tarv tarv;
+    tarv.useModel(model);
+    prompt(tarv);
+    std::string sent;
+    for (const std::string& result : model.request(2).toolResults()) sent += result + "\n";
+    return sent + tarv.workspace.read("a.txt") + "\n" + recordsOf(tarv);
+  };
+  const std::string asked = run([](Tarv& tarv) { tarv.run({"ask", "--full-access", "Write."}); });
+  const std::string prompted = run([](Tarv& tarv) {
+    Editor client(tarv, {"--full-access"});
+    client.open();
+    client.ask("session/prompt", client.prompt("Write."));
+  });
+  EXPECT_EQ(asked, prompted);
 }
 
 TEST(Acp, AnsweredNoACallDoesNotRun) {

@@ -59,7 +59,7 @@ Attached open(AcpServer& server, const std::string& id, const SessionParams* par
   session->store = std::move(*store);
   auto loaded = session->store->load();
   if (!loaded) return std::unexpected(loadFailure(loaded.error()));
-  const bool moves = params && params->folder != loaded->workspace;
+  const bool moves = params && params->folderChosen && params->folder != loaded->workspace;
   const std::string folder = moves ? params->folder : loaded->workspace;
   session->settings = TRY(settingsFor(server, folder, loaded->settings.binding));
   if (moves && !session->store->setWorkspace(folder))

@@ -3,6 +3,7 @@
 #include "engine/acp/options/options.h"
 #include "engine/acp/serve/dispatch.h"
 #include "engine/acp/serve/line_reader.h"
+#include "engine/agent/run_support.h"
 
 namespace tarv::acp {
 
@@ -26,7 +27,10 @@ Result<> serve(const native::Handle& input, output::Sink& out, const RunRequest&
   server.requests.close();
   dispatcher.prompts().close();
   // A tool that doesn't let go ends with the process. All that it did before is saved.
-  if (!dispatcher.prompts().waitFor(grace)) std::_Exit(0);
+  if (!dispatcher.prompts().waitFor(grace)) {
+    run::traceFinish(run::RunEnd::graceExpired, server.session->id());
+    std::_Exit(0);
+  }
   return written;
 }
 

@@ -69,13 +69,14 @@ Refusal readFolder(const json::Value& params, bool forNew, SessionParams& out) {
   if (!cwd->string()->starts_with('/')) return refuseParams("cwd must be an absolute path");
   auto folder = fs::realPathOfFolder(*cwd->string());
   if (folder) {
-    out.folderChosen = *folder != out.folder;
+    out.folderChosen = true;
     out.folder = std::move(*folder);
     return {};
   }
   const bool gone = folder.error() == Error::FileNotFound || folder.error() == Error::NotDir;
   if (forNew || !gone) return refuseParams("cwd must name an existing directory");
   out.missingFolder = *cwd->string();
+  out.folderChosen = true;  // there is no other
   return {};
 }
 

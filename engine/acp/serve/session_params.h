@@ -7,7 +7,7 @@ namespace tarv::acp {
 
 struct SessionParams {
   std::string folder;                   // to work in: absolute, without links
-  bool folderChosen = false;            // by the client; else the server's own
+  bool folderChosen = false;            // by the client; else a stored session keeps its own
   std::string missingFolder;            // that the client named, but that is gone
   std::string instructions;             // for the model; may be empty
   std::vector<std::string> mcpServers;  // their names
