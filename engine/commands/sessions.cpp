@@ -8,6 +8,7 @@
 #include "engine/base/system/clock.h"
 #include "engine/base/system/env.h"
 #include "engine/base/text/text.h"
+#include "engine/commands/live_sessions.h"
 #include "engine/config/values/value_words.h"
 #include "engine/sessions/title.h"
 #include "engine/terminal/table.h"
@@ -58,17 +59,17 @@ Result<int> refuse(const CommandCall& call, bool json, Error code, std::string_v
   return commands::failed;
 }
 
-std::string titleOf(const sessions::ListedSession& session) {
+}  // namespace
+
+std::string commands::titleOf(const sessions::ListedSession& session) {
   return session.title.value_or(std::string(sessions::untitled));
 }
 
-std::string shortPath(const std::string& path, const std::string& home) {
+std::string commands::shortPath(const std::string& path, const std::string& home) {
   const bool below =
       !home.empty() && path.starts_with(home) && (path.size() == home.size() || path[home.size()] == '/');
   return below ? "~" + path.substr(home.size()) : path;
 }
-
-}  // namespace
 
 std::string commands::relativeAge(std::int64_t thenMs, std::int64_t nowMs) {
   constexpr std::int64_t minute = 60'000, hour = 60 * minute, day = 24 * hour;
@@ -102,8 +103,9 @@ std::string commands::sessionsText(const SessionListing& listing) {
     out += terminal::hintLine("More", fmt::format("tarv sessions {}--cursor {}", listing.all ? "--all " : "",
                                                   sessions::writeListCursor(*next)));
   }
-  // LATER: `tarv session` reads one, `tarv sessions --live` shows those that are open.
-  return out + terminal::hintLine("Continue one", "tarv ask --resume <session id> \"...\"");
+  // LATER: `tarv session` reads one.
+  return out + terminal::hintLine("Continue one", "tarv ask --resume <session id> \"...\"") +
+         terminal::hintLine("Running now", "tarv sessions --live");
 }
 
 std::string commands::sessionsJson(const sessions::SessionPage& page) {
@@ -125,15 +127,21 @@ std::string commands::sessionsJson(const sessions::SessionPage& page) {
 Result<int> runSessions(const CommandCall& call) {
   auto options = parseOptions(call);
   if (!options) return commands::reportUsageError(call, Error::InvalidLocalSurfaceArgs);
-  // LATER: the sessions that are open now, and those of older formats.
-  if (options->live || options->convert)
-    return refuse(call, options->json, Error::Unimplemented,
-                  options->live ? "--live is not available yet" : "convert is not available yet");
+  // LATER: sessions of older formats.
+  if (options->convert)
+    return refuse(call, options->json, Error::Unimplemented, "convert is not available yet");
 
   const auto userHome = env::homeDir();
   if (!userHome) return refuse(call, options->json, Error::HomeNotSet, errorMessage(Error::HomeNotSet));
   if (!options->all) options->query.workspace = TRY(fs::realPath("."));
   sessions::SessionStore store(*userHome);
+  if (options->live) {
+    const auto found = commands::findLiveSessions(store, options->query.workspace);
+    if (!found) return refuse(call, options->json, found.error(), errorMessage(found.error()));
+    TRY(call.out.write(options->json ? commands::liveJson(*found)
+                                     : commands::liveText(*found, options->all, *userHome, clock::nowMs())));
+    return commands::succeeded;
+  }
   auto page = sessions::listSessions(store, options->query);
   if (!page) return refuse(call, options->json, page.error(), errorMessage(page.error()));
   const commands::SessionListing listing{std::move(*page), options->all, *userHome, clock::nowMs()};

@@ -19,6 +19,9 @@ struct SessionListing {
 std::string sessionsText(const SessionListing& listing);
 std::string sessionsJson(const sessions::SessionPage& page);
 
+std::string titleOf(const sessions::ListedSession& session);
+// "~/project"
+std::string shortPath(const std::string& path, const std::string& home);
 // "5m ago"; a date after a week.
 std::string relativeAge(std::int64_t thenMs, std::int64_t nowMs);
 
