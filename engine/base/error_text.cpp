@@ -47,7 +47,6 @@ std::string_view ownMessage(Error error) {
     case Error::MalformedChatCompletionsChunk:
     case Error::InvalidResponsesEvent:
     case Error::MalformedResponsesEvent:
-    case Error::MalformedInteractionsEvent:
     case Error::MalformedMessagesEvent:
     case Error::InvalidProviderFinishReason:
       return "unreadable reply";

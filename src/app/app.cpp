@@ -16,15 +16,18 @@ ui::Entity<TarvApp> TarvApp::create(ui::App& app, Outside outside) {
     self.create_inputs(cx);
     return self;
   });
-  entity.update(app, [](TarvApp& self, Cx& cx) {
-    self.restore(cx);
-    self.start_background_work(cx);
-  });
+  entity.update(app, [](TarvApp& self, Cx& cx) { self.restore(cx); });
   return entity;
 }
 
 ui::Element TarvApp::render(ui::Window& window, Cx& cx) {
   if (std::exchange(this->window.refocus_composer, false)) window.focus(composer.input.read().focus_handle());
+  // Nothing shall hold up the first frame.
+  if (!std::exchange(has_drawn_, true)) {
+    cx.app().executor().post([&app = cx.app(), weak = cx.weak()] {
+      weak.update(app, [](TarvApp& self, Cx& cx) { self.start_background_work(cx); });
+    });
+  }
   return outside_.draw(*this, window, cx);
 }
 

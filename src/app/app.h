@@ -172,6 +172,7 @@ class TarvApp {
 
   Outside outside_;
   ui::Channel<EngineEvent> events_;
+  bool has_drawn_ = false;
   std::set<std::string> unsaved_drafts_;  // folders
   ui::Task<> draft_saver_, task_search_;
 };

@@ -133,12 +133,18 @@ void TarvApp::load_session(const ThreadEntry& thread, Cx& cx) {
                                         {"mcpServers", json::Array()},
                                         {"_meta", session_meta()}});
         const EngineClient::Reply reply = co_await call(app, *engine, "session/load", std::move(params));
-        std::vector<threads::LoggedMessage> log;
+        // What the engine has not told of is still in the session's log.
+        bool is_empty = false;
+        weak.update(app, [&](TarvApp& self, Cx&) {
+          const TaskState* task = self.work.task(thread.id);
+          is_empty = task && task->items.empty();
+        });
         const auto read_log = [id = thread.id] { return threads::load_transcript_tail(id); };
-        if (!reply) log = co_await ui::run_in_background(app, read_log);
+        std::vector<threads::LoggedMessage> log;
+        if (is_empty) log = co_await ui::run_in_background(app, read_log);
         weak.update(app, [&](TarvApp& self, Cx& cx) {
           TaskState* task = self.work.task(thread.id);
-          if (task && !reply && task->items.empty()) task->items = items_of_log(log);
+          if (task && task->items.empty()) task->items = items_of_log(log);
           self.session_loaded(thread.id, *engine, reply, cx);
         });
       })

@@ -127,6 +127,28 @@ TEST_F(Application, AllIsWhereItWasAfterARestart) {
   EXPECT_EQ(composer(), "not sent yet");
 }
 
+TEST_F(Application, SaysWhenItsFolderIsGone) {
+  ASSERT_TRUE(fs::deleteTree(folder.folder(), "work"));
+  start(draw_composer);
+  EXPECT_THAT(notice(), HasSubstr("work is no longer there."));
+  EXPECT_NE(app().work.cwd, folder.path("work"));
+}
+
+TEST_F(Application, ADeletedTaskLeavesNothingBehind) {
+  send("one");
+  engine().finish();
+  test.draw();
+  const std::string first = task().id;
+  update([&](TarvApp& self, TarvApp::Cx& cx) { self.toggle_pinned(first, cx); });
+  EXPECT_EQ(db::pref_list("pinned_threads").size(), 1U);
+  update([&](TarvApp& self, TarvApp::Cx& cx) { self.delete_task(first, cx); });
+  EXPECT_TRUE(db::pref_list("pinned_threads").empty());
+  EXPECT_NE(app().work.open_session, first);
+  update([](TarvApp& self, TarvApp::Cx& cx) { self.go_back(cx); });
+  EXPECT_NE(app().work.open_session, first);
+  EXPECT_TRUE(app().work.projects[0].threads.empty());
+}
+
 TEST_F(Application, TextsBelongToTheirTasks) {
   send("one");
   test.type("more of one");

@@ -148,6 +148,7 @@ class DesktopTest : public testing::Test {
     test.window = nullptr;
     state = TarvApp::create(test.app, {.draw = draw, .start_engine = std::move(engine), .tools = &tools});
     test.open(state, 1280, 820);
+    test.draw();  // engines start after the first frame
   }
   template <class F>
   void update(F f) {

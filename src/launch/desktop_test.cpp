@@ -39,9 +39,41 @@ class Desktop : public app::DesktopTest {
   test::ScriptedModel model{{}};
 };
 
-TEST_F(Desktop, OpensATaskWithItsEngine) {
+TEST_F(Desktop, RunsATaskAndFindsItAgain) {
+  model.otherwise([](const test::ModelRequest& request) -> test::ModelAnswer {
+    if (!request.json.find("tools")) return test::say("Folder list");  // it also names the task
+    if (!request.toolResults().empty()) return test::say("All is there.");
+    return test::say("I list the folder.").call("shell", R"({"action":"run","command":"touch made"})");
+  });
   open();
-  EXPECT_TRUE(task().fresh);
+  test.type("List the folder please");
+  test.press("enter");
+  wait([&] { return test.has("permit-0"); });
+  EXPECT_THAT(test.texts(), testing::HasSubstr("touch made"));
+  EXPECT_FALSE(fs::exists(folder.folder(), "work/made"));
+  test.click("permit-0");
+  wait([&] { return !task().running; });
+  EXPECT_THAT(test.texts(), testing::HasSubstr("All is there."));
+  EXPECT_TRUE(fs::exists(folder.folder(), "work/made"));
+  const std::string id = task().id;
+
+  open();
+  wait([&] { return app().work.projects.size() == 1 && test.has("task-" + id); });
+  test.click("task-" + id);
+  wait([&] { return app().work.active_thread() && task().loaded; });
+  EXPECT_THAT(test.texts(), testing::HasSubstr("List the folder please"));
+  EXPECT_THAT(test.texts(), testing::HasSubstr("All is there."));
+}
+
+TEST_F(Desktop, StopsATask) {
+  model.otherwise(test::say("I wait.").call("shell", R"({"action":"run","command":"touch made"})"));
+  open();
+  send("wait");
+  wait([&] { return test.has("permission"); });
+  test.click("stop");
+  wait([&] { return !task().running; });
+  EXPECT_FALSE(test.has("permission"));
+  EXPECT_FALSE(fs::exists(folder.folder(), "work/made"));
 }
 
 }  // namespace

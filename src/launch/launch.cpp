@@ -36,6 +36,14 @@ std::expected<Engine, std::string> start_engine(EngineEvents events) {
   return spawn_engine_child(config::engine_command(), std::move(events));
 }
 
+// For measuring how long a start takes.
+void end_with_first_frame(ui::App& app, const ui::Window& window) {
+  app.executor().after(1, [&] {
+    if (window.frame() > 0) std::_Exit(0);
+    end_with_first_frame(app, window);
+  });
+}
+
 // For the next start, which tells the user.
 void report_crashes() {
   const std::string folder = resolveHomeFolder(env::homeDir().value_or(""), {"crashes"});
@@ -69,9 +77,15 @@ int open_desktop(int argument_count, char** arguments) {
         app, {.draw = views::main_window, .start_engine = start_engine, .tools = &tools});
     auto window = std::make_unique<ui::Window>(app, main_window_options());
     window->set_root(state);
+    // The command line may have begun tasks meanwhile.
+    const auto activated = window->on_activation([&](ui::App& app) {
+      if (window->platform().is_active())
+        state.update(app, [](app::TarvApp& self, app::TarvApp::Cx& cx) { self.refresh_threads(cx); });
+    });
     state.update(app, [&](app::TarvApp& self, app::TarvApp::Cx& cx) {
       if (preferences.flag("auto_update", true)) self.check_for_updates(true, cx);
     });
+    if (env::get("TARV_BENCH")) end_with_first_frame(app, *window);
     status = session.run(app);  // until the window closes
     state.update(app, [](app::TarvApp& self, app::TarvApp::Cx& cx) { self.close(cx); });
     window = nullptr;
