@@ -16,7 +16,7 @@ function(tarv_desktop_library name folder entry)
   set_target_properties(${name} PROPERTIES LINK_OPTIONS "${options}")
 endfunction()
 
-tarv_folder(src/commands DEPS ${services} src/ui engine/base native)
+tarv_folder(src/commands DEPS src/accounts engine/auth/sign_in ${services} src/ui engine/base native)
 tarv_desktop_library(tarv_commands src/commands tarvDesktopCommand)
 
 tarv_folder(src/launch DEPS src/views src/app src/client src/state ${services} src/ui/qt src/ui engine/base native)

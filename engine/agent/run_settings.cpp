@@ -125,7 +125,9 @@ Result<LoadedSettings> run::loadCommandSettings(const RunRequest& request) {
                                    .allowRefresh = !request.offline};
     out.credential = TRY(auth::resolveCredential(wanted));
     std::optional<Credential>& found = out.credential.credential;
-    if (found && !auth::isUsable(*found, wanted.provider.kind, clock::nowMs())) found.reset();
+    // Without the network an expired sign-in stays: it can be renewed later.
+    const std::int64_t now = request.offline ? 0 : clock::nowMs();
+    if (found && !auth::isUsable(*found, wanted.provider.kind, now)) found.reset();
     out.missingCredential = auth::describeMissingCredential(wanted, out.credential);
   }
   return out;

@@ -47,6 +47,7 @@ std::string_view ownMessage(Error error) {
     case Error::MalformedChatCompletionsChunk:
     case Error::InvalidResponsesEvent:
     case Error::MalformedResponsesEvent:
+    case Error::MalformedInteractionsEvent:
     case Error::MalformedMessagesEvent:
     case Error::InvalidProviderFinishReason:
       return "unreadable reply";

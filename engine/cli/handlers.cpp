@@ -10,6 +10,7 @@
 #include "engine/commands/models.h"
 #include "engine/commands/permissions.h"
 #include "engine/commands/provider.h"
+#include "engine/commands/sessions.h"
 #include "engine/commands/status.h"
 
 namespace tarv::cli {
@@ -25,6 +26,7 @@ constexpr std::pair<Command, CommandHandler> handlers[] = {
     {Command::models, runModels},
     {Command::permissions, runPermissions},
     {Command::provider, runProvider},
+    {Command::sessions, runSessions},
     {Command::slack, runSlack},
     {Command::status, runStatus},
 };

@@ -66,10 +66,6 @@ std::optional<std::string> failureText(Error error, const AskOptions& options, c
     case Error::NotDirectory:
     case Error::PrimaryDirectory:
       return folderFailure(error, flags);
-    case Error::CodexModelNotSelected:
-    case Error::GrokModelNotSelected:
-      return connections::runFailureText(
-          Error::AgentStreamProviderUnavailable);  // a model would not help yet
     default:
       return connections::runFailureText(error);
   }

@@ -159,16 +159,15 @@ Result<> AskRun::checkModel(AskResult& result) {
   // LATER: with an Ombrel Pass the gateway's default model is another one.
   if (base_.settings.missingCredential)
     return refuse(*base_.settings.missingCredential, Error::StartupCredentialMissing);
-  const bool gateway = base_.settings.model.provider.kind == ProviderKind::gateway;
-  if (gateway) base_.catalog.refresh(base_.provider, base_.listRequest(cancel_));
+  if (base_.listsModels()) base_.catalog.refresh(base_.provider, base_.listRequest(cancel_));
   if (!options_.run.effort) return {};
   const ModelCapabilities model = TRY(base_.modelInfo(base_.settings.model.model, true));
   const auto refusal =
       providers::checkReasoningEffort(model, *options_.run.effort, base_.settings.model.model);
   if (!refusal) return {};
-  if (!gateway || base_.catalog.loaded()) return refuse(*refusal, Error::UnavailableReasoningEffort);
+  if (!base_.listsModels() || base_.catalog.loaded()) return refuse(*refusal, Error::UnavailableReasoningEffort);
   output_.notice("system", "warning",
-                 "The gateway's list of models has not come yet. --effort holds as soon as it is there.");
+                 "The provider's list of models has not come yet. --effort holds as soon as it is there.");
   return {};
 }
 

@@ -8,6 +8,7 @@
 #include "engine/commands/provider_switch.h"
 #include "engine/config/connections/provider_names.h"
 #include "engine/providers/catalog.h"
+#include "engine/providers/gemini_backend.h"
 #include "engine/providers/open_backend.h"
 #include "native/terminal.h"
 
@@ -69,6 +70,7 @@ class KeyEntry {
   }
 
   Models listModels(const Credential& credential) {
+    if (google_) return gemini::requestModels(credential, {.cancel = cancel_});
     const auto backend = providers::openBackend(target_);
     if (!backend) return std::unexpected(ModelListFailure{});
     return (*backend)->listModels({.credential = credential, .control = {.cancel = cancel_}});

@@ -8,10 +8,11 @@
 #include "engine/auth/credential_check.h"
 #include "engine/auth/sign_in/device_sign_in.h"
 #include "engine/auth/sign_in/google_sign_in.h"
+#include "engine/auth/sign_in/open_browser.h"
 #include "engine/auth/sign_in/subscription_sign_in.h"
 #include "engine/base/system/trace.h"
 #include "engine/base/text/display_text.h"
-#include "engine/commands/open_browser.h"
+
 #include "engine/commands/team_prompt.h"
 #include "engine/config/connections/provider_errors.h"
 #include "engine/config/connections/provider_names.h"
@@ -51,7 +52,7 @@ Result<> signInToGateway(const CommandCall& call, const CancelToken& cancel) {
   DeviceSignIn signIn = TRY(DeviceSignIn::begin(cancel));
   TRY(call.out.write(fmt::format("Open {}\nCode: {}\nWaiting for authentication...\n",
                                  text::sanitized(signIn.url()), text::sanitized(signIn.userCode()))));
-  commands::openBrowser(signIn.url());
+  signIn::openBrowser(signIn.url());
   TRY(signIn.awaitApproval(cancel));
   const auto finish = [&]() -> Result<> {
     const auto teams = TRY(signIn.loadTeams(cancel));
@@ -70,7 +71,7 @@ Result<> signInToSubscription(const CommandCall& call, Subscription which, const
   TRY(call.out.write(
       fmt::format("Open this URL to sign in with {}:\n{}\n\nWaiting for browser authorization...\n",
                   grok ? "Grok" : "Codex", signIn.url())));
-  commands::openBrowser(signIn.url());
+  signIn::openBrowser(signIn.url());
   if (!grok) return signIn.finish(cancel);
   TRY(output::writeLine(call.out,
                         "Paste the code shown by xAI and press enter if the browser doesn't return."));
@@ -86,7 +87,7 @@ Result<std::string> signInToGoogle(const CommandCall& call, const CancelToken& c
       fmt::format("Open this URL to sign in with Google:\n{}\n\nWaiting for browser authorization...\n"
                   "Paste the full callback URL and press enter if the browser cannot reach 127.0.0.1.\n",
                   signIn.url())));
-  commands::openBrowser(signIn.url());
+  signIn::openBrowser(signIn.url());
   const PasteReader reader(
       call, [&signIn](std::string_view line) { return signIn.pasteUrl(line); },
       "paste the full callback URL from your browser (http://127.0.0.1:.../oauth2callback?...)");

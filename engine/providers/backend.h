@@ -35,6 +35,8 @@ struct ModelListFailure {
 struct ModelListRequest {
   std::optional<Credential> credential;
   bool hostManaged = false;
+  // Renewing a sign-in takes a moment: it is left to whoever loads the list. May be empty.
+  std::function<std::optional<Credential>()> renewCredential;
   CallControl control;
 };
 

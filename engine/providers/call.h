@@ -73,7 +73,7 @@ struct ModelCallRequest {
   std::string parentTraceId;
   log::EventContext trace;  // who asks, in trace lines
   bool subagent = false;
-  bool userRetry = false;  // the user asked to try again: a paused plan lets it through
+  bool userRetry = false;  // the user waits for this answer: a paused plan lets it through
 
   // Asked once, before anything is sent; its error ends the call. May be empty.
   std::function<Result<>()> admit;

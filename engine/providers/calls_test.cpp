@@ -35,16 +35,25 @@ std::vector<std::shared_ptr<ProviderBackend>> allBackends(const ScriptedModel& m
        {Protocol::openaiChatCompletions, Protocol::openaiResponses, Protocol::anthropicMessages}) {
     all.push_back(configuredBackend(connection(model, protocol), nullptr));
   }
-  all.push_back(*openBackend({}));
+  setenv("TARV_TEST_OPENAI_CODEX_RESPONSES_URL", (model.url() + "/codex/responses").c_str(), 1);
+  setenv("TARV_TEST_XAI_GROK_RESPONSES_URL", (model.url() + "/v1/responses").c_str(), 1);
+  setenv("TARV_TEST_GEMINI_BASE_URL", model.url().c_str(), 1);
+  for (const auto kind :
+       {ProviderKind::codex, ProviderKind::grok, ProviderKind::google, ProviderKind::gateway}) {
+    all.push_back(*openBackend({kind, {}, {}}));
+  }
   return all;
 }
 
 ModelCallRequest question(const ProviderBackend& backend, const std::string& text) {
   ModelCallRequest request;
   request.model = {backend.provider(), "scripted"};
-  const bool own = backend.provider().kind == ProviderKind::custom;
-  request.credential = Credential{.kind = own ? CredentialKind::configured : CredentialKind::aiGatewayApiKey,
-                                  .secret = SecretString(secret)};
+  constexpr CredentialKind credentials[] = {
+      CredentialKind::aiGatewayApiKey, CredentialKind::chatgptSubscription, CredentialKind::grokSubscription,
+      CredentialKind::googleSubscription, CredentialKind::configured};
+  request.credential = Credential{.kind = credentials[static_cast<int>(backend.provider().kind)],
+                                  .secret = SecretString(secret),
+                                  .accountId = "account"};
   request.instructions.push_back({.role = Role::system, .text = "Be brief."});
   request.messages.push_back({.role = Role::user, .text = text});
   request.tools = {{.name = "read", .description = "Reads"}, {.name = "list", .description = "Lists"}};
@@ -61,7 +70,7 @@ ModelReply replyOf(ProviderBackend& backend, ModelCallRequest request) {
 // A conversation with everything in it: reasoning, calls side by side, an image in a result, an answer.
 TEST(Calls, AreAlikeOverEveryWireForm) {
   std::string streamed;
-  for (int form = 0; form < 4; ++form) {
+  for (int form = 0; form < 7; ++form) {
     ScriptedModel model({test::think("Hm.")
                              .say("Let me look.")
                              .call("read", R"({"path":"ä"})")
@@ -134,6 +143,7 @@ TEST(Calls, TellRefusalsWithoutSecrets) {
     ScriptedModel model({});
     model.otherwise(test::failure(c.status, c.body).header("Retry-After", "7"));
     for (const auto& backend : allBackends(model)) {
+      if (backend->provider().kind == ProviderKind::google) continue;  // has words of its own
       CallFailureNote note;
       const auto outcome = buildCallOutcome(*backend, question(*backend, "Hi"), note);
       ASSERT_TRUE(outcome) << errorName(outcome.error());

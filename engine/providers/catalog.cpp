@@ -43,7 +43,9 @@ void publishPassModels(const std::vector<ModelEntry>& models) {
 struct ModelCatalog::Job {
   Job(std::shared_ptr<ProviderBackend> backend, ModelListRequest request, Key key) : key(std::move(key)) {
     request.control.cancel = cancel.token();
-    thread = std::jthread([this, backend = std::move(backend), request = std::move(request)] {
+    thread = std::jthread([this, backend = std::move(backend), request = std::move(request)]() mutable {
+      if (auto renewed = request.renewCredential ? request.renewCredential() : std::nullopt)
+        request.credential = std::move(renewed);
       auto loaded = backend->listModels(request);
       const std::lock_guard lock(mutex);
       result = std::move(loaded);

@@ -127,6 +127,7 @@ std::optional<TransportFailureClass> transportFailureClass(Error error) {
     case Error::StreamStalled:
       return TransportFailureClass::stalled;
     case Error::MalformedChatCompletionsChunk:
+    case Error::MalformedInteractionsEvent:
     case Error::MalformedMessagesEvent:
     case Error::MalformedGatewaySseEvent:
     case Error::MalformedOpenAICodexSseEvent:
@@ -201,7 +202,7 @@ bool isContextOverflow(const ProviderFailure& failure) {
   constexpr std::string_view phrases[] = {
       "context_length_exceeded", "exceeds the context window", "exceeded the context window",
       "maximum context length",  "maximum prompt length",      "input is too long",
-      "prompt is too long",      "too many input tokens",
+      "prompt is too long",      "too many input tokens",      "input token count",
   };
   return std::ranges::any_of(phrases,
                              [&](auto phrase) { return text::containsIgnoreCase(failure.message, phrase); });

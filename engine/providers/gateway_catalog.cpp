@@ -2,18 +2,15 @@
 
 #include <cmath>
 
-#include "engine/base/system/env.h"
 #include "engine/base/text/text.h"
 #include "engine/config/connections/gateway_endpoint.h"
-#include "engine/net/http.h"
-#include "engine/net/url.h"
+#include "engine/providers/model_request.h"
 #include "engine/providers/request_rules.h"
 
 namespace tarv::gateway {
 namespace {
 
 constexpr std::size_t maxBody = 16 << 20;
-constexpr std::chrono::seconds timeLimit{30};
 constexpr std::size_t maxEfforts = 16;
 
 std::uint32_t tokens(const json::Value* value) {
@@ -121,38 +118,6 @@ std::optional<ModelEntry> readModel(const json::Value& model) {
   return entry;
 }
 
-ModelListFailure failureOf(Error error) {
-  if (error == Error::StreamTooLong) return {.reason = CatalogFailureReason::malformedResponse};
-  const net::TransferFailure failure = net::classifyReadError(error);
-  switch (failure.kind) {
-    case net::TransferFailureKind::cancelled:
-      return {.reason = CatalogFailureReason::cancellation};
-    case net::TransferFailureKind::badResponse:
-      return {.reason = CatalogFailureReason::malformedResponse, .retryable = failure.transient};
-    default:
-      break;
-  }
-  constexpr Error passing[] = {Error::Timeout,
-                               Error::ConnectionResetByPeer,
-                               Error::SocketUnconnected,
-                               Error::ConnectionTimedOut,
-                               Error::HttpConnectionClosing,
-                               Error::LocalAddressGone};
-  return {.reason = CatalogFailureReason::transport,
-          .retryable = std::ranges::find(passing, error) != std::end(passing)};
-}
-
-ModelListFailure failureOfStatus(int status) {
-  const bool server = status >= 500 && status <= 599;
-  const auto reason = status == 401 || status == 403 ? CatalogFailureReason::authentication
-                      : status == 429                ? CatalogFailureReason::rateLimited
-                      : server                       ? CatalogFailureReason::gatewayUnavailable
-                                                     : CatalogFailureReason::httpStatus;
-  return {.reason = reason,
-          .status = status,
-          .retryable = status == 429 || (server && status != 501 && status != 505)};
-}
-
 // Credentials that the gateway takes, as far as the endpoint in use may see them.
 std::optional<ModelListFailure> refuseCredential(const Credential& credential) {
   switch (credential.kind) {
@@ -160,7 +125,7 @@ std::optional<ModelListFailure> refuseCredential(const Credential& credential) {
     case CredentialKind::grokSubscription:
     case CredentialKind::geminiApiKey:
     case CredentialKind::googleSubscription:
-      return failureOfStatus(401);
+      return providers::listFailure(401);
     case CredentialKind::quorvelOidcToken:
     case CredentialKind::tarvLogin:
     case CredentialKind::storedKey:
@@ -190,7 +155,7 @@ Result<std::vector<ModelEntry>> parseCatalogue(std::string_view body) {
 
 std::expected<std::vector<ModelEntry>, ModelListFailure> loadModelCatalogue(const ModelListRequest& request) {
   const Credential* credential = request.credential && !request.hostManaged ? &*request.credential : nullptr;
-  if (request.control.cancel.cancelled()) return std::unexpected(failureOf(Error::Cancelled));
+  if (request.control.cancel.cancelled()) return std::unexpected(providers::listFailure(Error::Cancelled));
   if (credential) {
     if (const auto refused = refuseCredential(*credential)) return std::unexpected(*refused);
   }
@@ -205,22 +170,13 @@ std::expected<std::vector<ModelEntry>, ModelListFailure> loadModelCatalogue(cons
       http.url += "?teamId=" + team;
     }
   }
-  if (const auto url = env::get("TARV_TEST_GATEWAY_MODELS_URL")) {
-    if (net::parseEndpointUrl(*url) != net::EndpointUrl::accepted)
-      return std::unexpected(failureOf(Error::InvalidE2EGatewayUrl));
-    http.url = *url;
-  }
-  http.cancel = request.control.cancel;
-  const net::Instant limit = std::chrono::steady_clock::now() + timeLimit;
-  http.deadline = std::min(limit, request.control.deadline.value_or(limit));
-  const auto response = net::requestCancellable(http, maxBody);
-  if (!response) return std::unexpected(failureOf(response.error()));
-  if (response->head.status != 200) return std::unexpected(failureOfStatus(response->head.status));
-  auto models = parseCatalogue(response->body);
-  if (!models) {
-    return std::unexpected(
-        ModelListFailure{.reason = CatalogFailureReason::malformedResponse, .status = 200});
-  }
+  auto url = providers::testableUrl("TARV_TEST_GATEWAY_MODELS_URL", http.url, Error::InvalidE2EGatewayUrl);
+  if (!url) return std::unexpected(providers::listFailure(url.error()));
+  http.url = std::move(*url);
+  const auto body = providers::requestModels(std::move(http), maxBody, request.control);
+  if (!body) return std::unexpected(body.error());
+  auto models = parseCatalogue(*body);
+  if (!models) return std::unexpected(providers::unreadableList());
   return std::move(*models);
 }
 

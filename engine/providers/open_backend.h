@@ -9,8 +9,7 @@
 
 namespace tarv::providers {
 
-// `connection` describes a custom one. AgentStreamProviderUnavailable for a provider that tarv can't call
-// yet.
+// `connection` describes a custom one; without it the error is AgentStreamProviderUnavailable.
 Result<std::shared_ptr<ProviderBackend>> openBackend(const ProviderRef& provider,
                                                      const std::optional<ConfiguredProvider>& connection = {},
                                                      CommandTokens* tokens = nullptr);

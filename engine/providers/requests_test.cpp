@@ -5,9 +5,11 @@
 #include "engine/providers/configured_model.h"
 #include "engine/providers/gateway.h"
 #include "engine/providers/gateway_replay.h"
+#include "engine/providers/gemini.h"
 #include "engine/providers/messages.h"
 #include "engine/providers/request_rules.h"
 #include "engine/providers/responses.h"
+#include "engine/providers/subscriptions.h"
 
 namespace tarv::providers {
 namespace {
@@ -160,6 +162,71 @@ TEST(Requests, CarryAWholeConversation) {
           schema +
           R"(}],"toolChoice":{"type":"auto"},)"
           R"("maxOutputTokens":99,"reasoning":"high","providerOptions":{"gateway":{"caching":"auto","only":["bedrock"]},"anthropic":{"compaction":{"type":"summarize"}}}})");
+}
+
+TEST(Requests, OfSubscriptionsHaveTheirOwnEnvelope) {
+  ModelCallRequest request = asking("hi");
+  EXPECT_EQ(
+      bodyOf(codex::encodeRequest(request)),
+      R"({"model":"m","store":false,"stream":true,"input":[{"role":"developer","content":[{"type":"input_text","text":"You are a helpful assistant."}]},)"
+      R"({"role":"user","content":[{"type":"input_text","text":"hi"}]}],"tool_choice":"auto","parallel_tool_calls":true,)"
+      R"("include":["reasoning.encrypted_content"],"text":{"verbosity":"low"}})");
+  EXPECT_EQ(bodyOf(grok::encodeRequest(request)),
+            R"({"model":"m","store":false,"stream":true,"instructions":"You are a helpful assistant.",)"
+            R"("input":[{"role":"user","content":[{"type":"input_text","text":"hi"}]}],)"
+            R"("include":["reasoning.encrypted_content"],"text":{"verbosity":"low"}})");
+  request.instructions = {{.role = Role::system, .text = "A"}};
+  request.tools = {{.name = "read"}};
+  request.options.effort = ReasoningEffort{"minimal"};
+  request.options.fast = true;
+  request.options.maxOutputTokens = 99;
+  request.options.responseFormat = ResponseFormat{"f", "", json::Object{}};
+  const std::string tools =
+      R"("tools":[{"type":"function","name":"read","parameters":{"type":"object","properties":{}},"strict":false}],)"
+      R"("tool_choice":"auto","parallel_tool_calls":true,"include":["reasoning.encrypted_content"],)";
+  const std::string format =
+      R"("text":{"verbosity":"low","format":{"type":"json_schema","name":"f","description":"","schema":{},"strict":true}},)";
+  EXPECT_TRUE(bodyOf(codex::encodeRequest(request))
+                  .ends_with("]," + tools + R"("service_tier":"priority",)" + format +
+                             R"("reasoning":{"effort":"low","summary":"auto"}})"));
+  EXPECT_TRUE(bodyOf(grok::encodeRequest(request))
+                  .ends_with("]," + tools + format +
+                             R"("reasoning":{"effort":"minimal","summary":"auto"},"service_tier":"priority",)"
+                             R"("max_output_tokens":99})"));
+  request.model.model = "a b";
+  EXPECT_EQ(bodyOf(codex::encodeRequest(request)), "InvalidOpenAICodexModel");
+  EXPECT_EQ(bodyOf(grok::encodeRequest(request)), "InvalidXaiGrokModel");
+}
+
+TEST(Requests, ToGoogleCarryAWholeConversation) {
+  ModelCallRequest request = asking("hi");
+  EXPECT_EQ(
+      bodyOf(gemini::encodeRequest(request)),
+      R"({"model":"m","store":false,"stream":true,"input":[{"type":"user_input","content":[{"type":"text","text":"hi"}]}],)"
+      R"("generation_config":{"thinking_summaries":"auto"}})");
+  request = conversation("");
+  request.model.model = "gemini-4-carbon";
+  request.options.effort = ReasoningEffort{"high"};
+  const std::string id = "tarv_" + digest::sha256Hex("a.1").substr(0, 40) + "_0";
+  EXPECT_EQ(
+      bodyOf(gemini::encodeRequest(request)),
+      R"({"model":"gemini-4-carbon","store":false,"stream":true,"system_instruction":"A\n\nB","input":[)"
+      R"({"type":"user_input","content":[{"type":"text","text":"Look"}]},)"
+      R"({"type":"model_output","content":[{"type":"text","text":"Yes"}]},)"
+      R"({"type":"thought","signature":"skip_thought_signature_validator"},)"
+      R"({"type":"function_call","id":")" +
+          id +
+          R"(","name":"read","arguments":{"p":1}},{"type":"function_call","id":"b","name":"read","arguments":{}},)"
+          R"({"type":"function_result","call_id":"b","name":"read","result":{"content":"{\"error\":{\"type\":\"tool_permission_denied\",\"reason\":\"user_denied\"}}"},"is_error":true},)"
+          R"({"type":"function_result","call_id":")" +
+          id +
+          R"(","name":"read","result":{"content":"pic"},"is_error":false},)"
+          R"({"type":"user_input","content":[{"type":"text","text":"Images that the tool \"read\" returned:"},)"
+          R"({"type":"image","mime_type":"image/png","data":"aW1n"}]}],)"
+          R"("tools":[{"type":"function","name":"read","description":"Reads","parameters":{"type":"object","properties":{}}}],)"
+          R"("generation_config":{"thinking_level":"high","thinking_summaries":"auto","tool_choice":"auto"}})");
+  request.options.effort = ReasoningEffort{"xhigh"};
+  EXPECT_EQ(bodyOf(gemini::encodeRequest(request)), "UnsupportedGoogleThinkingLevel");
 }
 
 // Reasoning goes back to the model that gave it, and to no other.

@@ -332,11 +332,9 @@ Result<ModelReply> Decoder::reply() {
   return std::move(reply_);
 }
 
-}  // namespace
-
-ModelCallOutcome decodeStream(net::ByteSource& body, const ModelCallRequest& request,
-                              const Secrets& secrets) {
-  EventStream stream(body, request, rules);
+ModelCallOutcome decode(net::ByteSource& body, const ModelCallRequest& request, const Secrets& secrets,
+                        const StreamRules& limits) {
+  EventStream stream(body, request, limits);
   Decoder decoder(stream, request, secrets);
   while (!decoder.finished()) {
     const auto data = TRY(stream.next());
@@ -344,6 +342,21 @@ ModelCallOutcome decodeStream(net::ByteSource& body, const ModelCallRequest& req
     TRY(decoder.event(TRY(stream.parse(*data))));
   }
   return TRY(decoder.reply());
+}
+
+}  // namespace
+
+ModelCallOutcome decodeStream(net::ByteSource& body, const ModelCallRequest& request,
+                              const Secrets& secrets) {
+  return decode(body, request, secrets, rules);
+}
+
+ModelCallOutcome decodeLongStream(net::ByteSource& body, const ModelCallRequest& request,
+                                  const Secrets& secrets) {
+  StreamRules limits = rules;
+  limits.maxEventBytes = 32 << 20;
+  limits.maxStreamBytes = 512 << 20;
+  return decode(body, request, secrets, limits);
 }
 
 }  // namespace tarv::openaiResponses

@@ -161,7 +161,17 @@ Result<> checkCalls(Messages messages) {
   return {};
 }
 
-void writeTools(BodyWriter& w, const CallOptions& options, const ToolSelection& tools, bool sendToolChoice) {
+}  // namespace
+
+Result<> writeInputItems(BodyWriter& w, const ModelCallRequest& request, Messages messages) {
+  TRY(checkCalls(messages));
+  const ToolCallIdMap ids = TRY(ToolCallIdMap::build(messages));
+  ItemWriter writer(w, request, messages, ids);
+  for (const ModelMessage* message : messages) TRY(writer.write(*message));
+  return {};
+}
+
+void writeTools(BodyWriter& w, const ToolSelection& tools) {
   w.key("tools").beginArray();
   for (const ToolDeclaration* tool : tools) {
     w.beginObject().member("type", "function").member("name", tool->name);
@@ -171,19 +181,6 @@ void writeTools(BodyWriter& w, const CallOptions& options, const ToolSelection& 
     w.member("strict", false).endObject();
   }
   w.endArray();
-  const bool required = options.visionTool == VisionTool::only || options.toolChoice == ToolChoice::required;
-  if (sendToolChoice) w.member("tool_choice", required ? "required" : "auto");
-  w.member("parallel_tool_calls", options.parallelToolCalls);
-}
-
-}  // namespace
-
-Result<> writeInputItems(BodyWriter& w, const ModelCallRequest& request, Messages messages) {
-  TRY(checkCalls(messages));
-  const ToolCallIdMap ids = TRY(ToolCallIdMap::build(messages));
-  ItemWriter writer(w, request, messages, ids);
-  for (const ModelMessage* message : messages) TRY(writer.write(*message));
-  return {};
 }
 
 Result<std::string> encodeRequest(const ModelCallRequest& request, const WireOptions& options) {
@@ -201,7 +198,13 @@ Result<std::string> encodeRequest(const ModelCallRequest& request, const WireOpt
   }
   TRY(writeInputItems(w, request, history.messages()));
   w.endArray();
-  if (!tools.empty()) writeTools(w, request.options, tools, options.sendToolChoice);
+  if (!tools.empty()) {
+    writeTools(w, tools);
+    const bool required =
+        request.options.visionTool == VisionTool::only || request.options.toolChoice == ToolChoice::required;
+    if (options.sendToolChoice) w.member("tool_choice", required ? "required" : "auto");
+    w.member("parallel_tool_calls", request.options.parallelToolCalls);
+  }
   if (options.reasons) w.key("include").beginArray().value("reasoning.encrypted_content").endArray();
   if (const auto& format = request.options.responseFormat) {
     w.key("text")

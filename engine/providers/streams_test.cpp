@@ -3,6 +3,7 @@
 
 #include "engine/providers/chat_completions.h"
 #include "engine/providers/gateway.h"
+#include "engine/providers/gemini.h"
 #include "engine/providers/messages.h"
 #include "engine/providers/responses.h"
 #include "tests/support/fuzz.h"
@@ -496,6 +497,58 @@ TEST(GatewayStream, BecomesAReply) {
 }
 
 // Whatever comes, and however it is cut: the same outcome, and an end.
+TEST(InteractionsStream, BecomesAReply) {
+  const std::string start = R"({"event_type":"interaction.created","interaction":{"id":"i"}})"
+                            "\n";
+  const auto step = [](const std::string& body) {
+    return R"({"event_type":"step.start","index":0,"step":{"type":)" + body + "}}\n";
+  };
+  const auto delta = [](const std::string& body) {
+    return R"({"event_type":"step.delta","index":0,"delta":{"type":)" + body + "}}\n";
+  };
+  const std::string stop = R"({"event_type":"step.stop","index":0})"
+                           "\n";
+  const auto end = [](const std::string& status, const std::string& id = "i") {
+    return R"({"event_type":"interaction.completed","interaction":{"id":")" + id + R"(","status":")" +
+           status +
+           R"(","usage":{"total_input_tokens":9,"total_output_tokens":10,"total_thought_tokens":5}}})";
+  };
+  const std::string usage = " in9 out15 thought5";
+  const std::string call = step(R"("function_call","id":"c","name":"read")");
+  check(gemini::decodeStream,
+        {
+            {"text that comes with its step, then a new kind of event",
+             start + step(R"("model_output","content":[{"type":"text","text":"Hé"}])") +
+                 "{\"event_type\":\"new\"}\n" + stop + end("completed") + "\n[DONE]",
+             " T:Hé = \"Hé\" stop" + usage},
+            {"a thought",
+             start + step(R"("thought")") +
+                 delta(R"("thought_summary","content":{"type":"text","text":"Hm"})") +
+                 delta(R"("thought_signature","signature":"s")") + stop + end("incomplete"),
+             " R! R:Hm = \"\" length" + usage +
+                 R"( replay:[{"type":"thought","signature":"s","summary":[{"type":"text","text":"Hm"}]}])"},
+            {"a call in pieces",
+             start + call + delta(R"("arguments_delta","arguments":"{\"p\":")") +
+                 delta(R"("arguments_delta","arguments":"1}")") + stop + end("requires_action"),
+             " call c read A:{\"p\":1} = \"\" c:read{\"p\":1} tool_calls" + usage},
+            {"a call that comes whole",
+             start + step(R"("function_call","name":"read","arguments":{"p":1})") + stop +
+                 end("requires_action"),
+             " call tarv_call_1 read = \"\" tarv_call_1:read{\"p\":1} tool_calls" + usage},
+            {"a call in an answer that says it has none", start + call + stop + end("completed"),
+             " call c read = InconsistentFinishReason"},
+            {"a piece of another kind", start + step(R"("thought")") + delta(R"("text","text":"x")"),
+             " R! = InvalidEvent"},
+            {"a piece of a closed step", start + call + stop + delta(R"("arguments_delta","arguments":"x")"),
+             " call c read = InvalidEvent"},
+            {"another interaction", start + end("completed", "j"), " = ConflictingIdentity"},
+            {"no end", start + "[DONE]", " = IncompleteStream"},
+            {"an error", R"({"event_type":"error","error":{"code":"resource_exhausted"}})",
+             R"( = refused rate_limited {"event_type":"error","error":{"code":"resource_exhausted"}})"},
+            {"a failure", start + end("failed"), " = refused provider_error " + end("failed")},
+        });
+}
+
 TEST(Streams, SurviveDamage) {
   const std::vector<std::string> seeds = {
       "data: "
@@ -522,10 +575,15 @@ TEST(Streams, SurviveDamage) {
       "{\"type\":\"text-delta\",\"id\":\"a\",\"delta\":\"x\",\"providerMetadata\":{\"p\":{\"itemId\":\"i\"}}}"
       "\n\ndata: {\"type\":\"tool-call\","
       "\"toolCallId\":\"c\",\"toolName\":\"n\",\"input\":\"{}\"}\n\ndata: "
-      "{\"type\":\"finish\",\"finishReason\":{\"unified\":\"stop\"}}\n\n"};
+      "{\"type\":\"finish\",\"finishReason\":{\"unified\":\"stop\"}}\n\n",
+      "data: {\"event_type\":\"interaction.created\",\"interaction\":{\"id\":\"i\"}}\n\ndata: "
+      "{\"event_type\":\"step.start\",\"index\":0,\"step\":{\"type\":\"thought\",\"summary\":[{\"type\":"
+      "\"text\",\"text\":\"x\"}]}}\n\ndata: {\"event_type\":\"interaction.completed\",\"interaction\":{"
+      "\"status\":\"completed\",\"usage\":{\"total_input_tokens\":1}}}\n\n"};
   test::fuzz(seeds, [](std::string_view stream) {
-    for (const StreamDecoder decode : {openaiChat::decodeStream, anthropicMessages::decodeStream,
-                                       openaiResponses::decodeStream, gateway::decodeStream}) {
+    for (const StreamDecoder decode :
+         {openaiChat::decodeStream, anthropicMessages::decodeStream, openaiResponses::decodeStream,
+          gateway::decodeStream, gemini::decodeStream}) {
       std::string whole;
       for (const std::size_t size : {stream.size() + 1, std::size_t{3}}) {
         Watcher watcher;

@@ -30,9 +30,8 @@ SessionBinding RunBase::binding() const {
   return {settings.model, settings.effort, settings.fastMode, settings.ultrafastMode};
 }
 
-// Custom connections say themselves what their models can do; a list would cost a request.
 Result<ModelCapabilities> RunBase::modelInfo(std::string_view model, bool wait) {
-  if (settings.model.provider.kind == ProviderKind::gateway) {
+  if (listsModels()) {
     if (wait)
       TRY(catalog.ensureFresh(provider, listRequest()));
     else

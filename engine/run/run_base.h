@@ -17,10 +17,12 @@ struct RunBase {
 
   // The folders of the settings and those of the command line. Errors: those of workspaceDirs::build.
   Result<> openFolders(std::span<const std::string> addDirs, bool noSavedDirs);
-  // After the settings' provider was set. AgentStreamProviderUnavailable: tarv can't call it yet.
+  // After the settings' provider was set. Error: AgentStreamProviderUnavailable.
   Result<> openProvider();
 
   SessionBinding binding() const;
+  // Custom connections say themselves what their models can do; a list would cost a request.
+  bool listsModels() const { return settings.model.provider.kind != ProviderKind::custom; }
   // What is known of a model by now; with `wait` the provider's list is waited for a moment.
   Result<ModelCapabilities> modelInfo(std::string_view model, bool wait);
   ModelListRequest listRequest(CancelToken cancel = {}) const;

@@ -2,10 +2,16 @@
 
 #include <fmt/format.h>
 
+#include "engine/auth/sign_in/open_browser.h"
 #include "engine/base/files/home.h"
 #include "engine/base/files/paths.h"
 #include "engine/base/system/output.h"
+#include "src/accounts/copilot.h"
+#include "src/accounts/kimi.h"
+#include "src/accounts/openrouter.h"
+#include "src/config/files.h"
 #include "src/config/keys.h"
+#include "src/config/providers.h"
 #include "src/tools/handlers.h"
 
 namespace tarv {
@@ -65,6 +71,22 @@ int memory_command(const Words& words) {
                                      .ask = allow}));
 }
 
+int login_openrouter() {
+  const auto browse = [](const std::string& url) {
+    signIn::openBrowser(url);
+    return say(fmt::format("Open this URL to sign in with OpenRouter:\n{}", url)) == 0;
+  };
+  const auto key = openrouter::sign_in_loopback(browse, {});
+  if (!key) return complain(key.error());
+  const json::Value settings = config::read_settings();
+  const json::Value* connections = settings.find("providers");
+  const bool known = connections && connections->find("openrouter");
+  auto saved = known ? Outcome<>() : config::add_preset_provider("openrouter");
+  if (saved) saved = config::save_provider_key("openrouter", key->view());
+  if (!saved) return complain(saved.error());
+  return say("Signed in to OpenRouter. Tarv and the tarv CLI both use this key.");
+}
+
 }  // namespace
 
 }  // namespace tarv
@@ -76,6 +98,9 @@ int tarvDesktopCommand(int argumentCount, char** arguments) {
   const Words words(arguments + 1, arguments + argumentCount);
   if (words[0] == "provider-key") return config::provider_key_command(words.size() > 1 ? words[1] : "");
   if (words[0] == "memory") return memory_command(words);
-  // LATER: imports from other agents, Telegram, remote control and sign-ins of the desktop.
+  if (words[0] == "kimi-token") return kimi::print_token();
+  if (words[0] == "copilot-token") return copilot::print_token();
+  if (words[0] == "login") return login_openrouter();
+  // LATER: imports from other agents, Telegram and remote control.
   return complain(fmt::format("tarv {}: not available yet", words[0]));
 }

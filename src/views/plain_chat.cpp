@@ -1,6 +1,7 @@
 #include "src/text/i18n.h"
 #include "src/ui/widgets.h"
 #include "src/views/main_window.h"
+#include "src/views/markdown/markdown.h"
 #include "src/views/option_picker.h"
 
 namespace tarv::views {
@@ -33,7 +34,16 @@ std::string text_of(const app::ChatItem& item) {
   return out;
 }
 
-Element message(const app::ChatItem& item, std::size_t index, const Theme& theme) {
+// Links leave the program only for the web and for mail.
+void open_link(const std::string& target, Window& window) {
+  for (const char* start : {"https://", "http://", "mailto:"}) {
+    if (target.starts_with(start)) return window.app().platform().open_url(target);
+  }
+}
+
+Element message(const app::ChatItem& item, std::size_t index, bool arriving, const Theme& theme) {
+  if (const auto* reply = std::get_if<app::AgentMessage>(&item))
+    return markdown::render(reply->text, {.theme = theme, .arriving = arriving, .open_link = open_link});
   Box text(Id("item", index));
   text.font_size(14).line_height(22.7F).child(text_of(item));
   if (std::holds_alternative<app::UserMessage>(item))
@@ -43,7 +53,7 @@ Element message(const app::ChatItem& item, std::size_t index, const Theme& theme
         .corner_radius(18)
         .fill(theme.surface_3);
   if (std::holds_alternative<app::ErrorItem>(item)) return text.color(theme.danger);
-  return std::holds_alternative<app::AgentMessage>(item) ? text : text.color(theme.text_4);
+  return text.color(theme.text_4);
 }
 
 Element permission_card(const app::PermissionRequest& request, Cx& cx) {
@@ -73,7 +83,8 @@ Element plain_chat(TarvApp& app, Cx& cx) {
   Box list;
   list.width(percent(100)).max_width(column).center_x().gap(14).padding({12, 0, 24, 0});
   if (const app::TaskState* task = app.work.active_thread()) {
-    for (std::size_t i = 0; i < task->items.size(); i++) list.child(message(task->items[i], i, theme));
+    for (std::size_t i = 0; i < task->items.size(); i++)
+      list.child(message(task->items[i], i, task->running && i + 1 == task->items.size(), theme));
     if (task->running) list.child(pulsing_label("working", task->recovery.value_or(tr("Working")), 13, cx));
     if (!task->permissions.empty()) list.child(permission_card(task->permissions.front(), cx));
   }

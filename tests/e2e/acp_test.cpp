@@ -94,6 +94,32 @@ TEST(Acp, ACancelledPromptIsAnsweredAndTheNextOneRuns) {
             "");
 }
 
+TEST(Acp, WhatIsSaidMeanwhileReachesTheRunningTurn) {
+  ScriptedModel model(
+      {call("shell", R"({"action":"run","command":"touch began; while [ ! -e end ]; do sleep 0.05; done"})"),
+       say("In blue.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  Editor client(tarv, {"--full-access"});
+  client.open();
+  const std::int64_t prompt = client.request("session/prompt", client.prompt("Paint."));
+  ASSERT_TRUE(within(20000, [&] { return fs::exists(tarv.workspace.folder(), "began"); }));
+  EXPECT_EQ(text(*client.ask("session/prompt", client.prompt("Hurry.")).find("error"), "message"),
+            "Prompt already in progress");
+  const std::int64_t steering =
+      client.request("session/prompt",
+                     fmt::format(R"({{"sessionId":"{}","prompt":[{{"type":"text","text":"Blue, please."}}],)"
+                                 R"("_meta":{{"tarv":{{"steer":true}}}}}})",
+                                 client.session));
+  client.ask("session/cancel", R"({"sessionId":"other"})");  // answered: so the steering has been read
+  tarv.workspace.write("end", "");
+  EXPECT_EQ(stopOf(client.answer(prompt)), "end_turn");
+  const json::Value steered = client.answer(steering);
+  EXPECT_NE(json::toText(steered).find(R"("steering":"absorbed")"), std::string::npos)
+      << json::toText(steered);
+  EXPECT_NE(model.request(1).body.find("Blue, please."), std::string::npos);
+}
+
 TEST(Acp, TwentyPromptsAreOneConversation) {
   ScriptedModel model({});
   model.otherwise([](const ModelRequest& request) {

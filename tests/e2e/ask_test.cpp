@@ -149,10 +149,10 @@ TEST(Ask, WithoutASignInItSaysWhatToDo) {
   const Ended ended = tarv.run({"ask", "hello"});
   EXPECT_EQ(ended.status, 1);
   EXPECT_THAT(ended.errors, StartsWith("tarv ask: tarv needs access to Quorvel AI Gateway. Run tarv login"));
-  for (const char* provider : {"codex", "google"}) {
-    EXPECT_THAT(tarv.run({"ask", "--provider", provider, "hello"}).errors,
-                StartsWith("tarv ask: tarv can't call this provider yet; choose"));
-  }
+  EXPECT_THAT(tarv.run({"ask", "--provider", "codex", "hello"}).errors,
+              StartsWith("tarv ask: no Codex model is selected; run `tarv provider codex` to choose one"));
+  EXPECT_THAT(tarv.run({"ask", "--provider", "google", "hello"}).errors,
+              StartsWith("tarv ask: Gemini API key is unavailable. Set GEMINI_API_KEY"));
   EXPECT_EQ(text(parsed(tarv.run({"ask", "--json", "hello"}).output), "error"), "StartupCredentialMissing");
 
   const json::Object signIn{{"type", "command"}, {"command", json::Array{"/bin/false"}}};

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/base/system/clock.h"
+#include "engine/net/http.h"
 #include "tests/e2e/tarv.h"
 #include "tests/support/oauth_server.h"
 
@@ -141,6 +142,46 @@ TEST_F(SignIn, ACodeEnteredElsewhereLeadsToTheFirstAnswer) {
   EXPECT_EQ(server.revoked().size(), 2u);
   EXPECT_THAT(tarv.run({"logout"}).output, HasSubstr("No tarv login session found."));
   EXPECT_THAT(tarv.run({"ask", "hi"}).errors, HasSubstr("Run tarv login"));
+}
+
+// Through the user's browser, which here is a script, to an answer that takes a tool.
+TEST_F(SignIn, TheBrowserLeadsToAnAnswerOfEachProvider) {
+  tarv.home.write("xdg-open", "#!/bin/sh\nprintf %s \"$1\" > ~/url.new && mv ~/url.new ~/url\n", 0700);
+  tarv.environment.erase("TARV_NO_OPEN_BROWSER");
+  tarv.environment["DISPLAY"] = ":none";
+  tarv.environment["PATH"] = tarv.home.path() + ":" + tarv.environment["PATH"];
+  tarv.environment["TARV_TEST_OPENAI_CODEX_RESPONSES_URL"] = model.url() + "/codex/responses";
+  tarv.environment["TARV_TEST_OPENAI_CODEX_MODELS_URL"] = model.url() + "/codex-list";
+  tarv.environment["TARV_TEST_XAI_GROK_RESPONSES_URL"] = model.url() + "/grok/responses";
+  tarv.environment["TARV_TEST_XAI_GROK_MODELS_URL"] = model.url() + "/grok-list";
+  tarv.environment["TARV_TEST_XAI_GROK_MODALITIES_URL"] = model.url() + "/grok-modalities";
+  tarv.environment["TARV_TEST_GEMINI_BASE_URL"] = model.url();
+  model.serve("/codex-list", R"({"models":[{"slug":"gpt-9","visibility":"list","supported_in_api":true}]})");
+  model.serve("/grok-list",
+              R"({"data":[{"model":"grok-9","api_backend":"responses","context_window":256000}]})");
+  tarv.workspace.write("a.txt", "tarv's own file");
+
+  ScriptedModel::Step answer = [](const ModelRequest& request) {
+    if (request.toolResult().empty()) return call("read_file", R"({"path":"a.txt"})");
+    return say(request.toolResult().contains("tarv's own file") ? "I read it." : "I read nothing.");
+  };
+  model.otherwise(answer);
+  ASSERT_EQ(tarv.run({"login", "quorvel"}).status, 0);
+  EXPECT_EQ(tarv.run({"ask", "--no-save", "hi"}).output, "hello\n");
+  for (const auto& [name, usedModel] :
+       {std::pair{"codex", "gpt-9"}, {"grok", "grok-9"}, {"google", "gemini-4-hydrogen"}}) {
+    SCOPED_TRACE(name);
+    (void)fs::deleteFile(tarv.home.folder(), "url");
+    process::Child login = tarv.start({"login", name});
+    ASSERT_TRUE(within(20000, [&] { return fs::exists(tarv.home.folder(), "url"); }));
+    const auto page = net::requestCancellable({.url = server.returnAddress(tarv.home.read("url"))}, 1 << 20);
+    EXPECT_TRUE(page && page->head.status < 400);
+    EXPECT_EQ(login.wait().code(), 0);
+    const Ended ended = tarv.run({"ask", "--no-save", "What does a.txt say?"});
+    EXPECT_EQ(ended.output, "I read it.\n") << ended.errors;
+    EXPECT_EQ(text(model.requests().back().json, "model"), usedModel);
+    EXPECT_THAT(tarv.run({"models"}).output, HasSubstr(usedModel));
+  }
 }
 
 TEST_F(SignIn, FailuresAreWorded) {

@@ -362,6 +362,78 @@ class GatewayWriter : public WireWriter {
   Block block_ = Block::none;
 };
 
+class InteractionsWriter : public WireWriter {
+ public:
+  explicit InteractionsWriter(int number) : id_(join("interaction-", number)) {}
+
+  std::string begin(const ModelAnswer&) override {
+    return event("interaction.created", join("\"interaction\":{\"id\":", quoted(id_), "}"));
+  }
+  std::string text(std::string_view piece) override {
+    std::string out = open(Block::text, "{\"type\":\"model_output\"}");
+    return out += delta(join("\"type\":\"text\",\"text\":", quoted(piece)));
+  }
+  std::string reasoning(std::string_view piece) override {
+    std::string out = open(Block::reasoning, "{\"type\":\"thought\"}");
+    return out += delta(join(
+               "\"type\":\"thought_summary\",\"content\":{\"type\":\"text\",\"text\":", quoted(piece), "}"));
+  }
+  std::string call(std::string_view id, std::string_view tool, std::string_view arguments) override {
+    std::string out = close();
+    out += start(join("{\"type\":\"function_call\",\"id\":", quoted(id), ",\"name\":", quoted(tool), "}"));
+    const auto [first, second] = halves(arguments);
+    for (const auto piece : {first, second})
+      out += delta(join("\"type\":\"arguments_delta\",\"arguments\":", quoted(piece)));
+    return out += stop();
+  }
+  std::string error(std::string_view code, std::string_view message) override {
+    return event("error", join("\"error\":{\"code\":", quoted(code), ",\"message\":", quoted(message), "}"));
+  }
+  std::string end(const ModelAnswer& answer) override {
+    const std::string_view status = !answer.finishReason.empty() ? "incomplete"
+                                    : hasCalls(answer)           ? "requires_action"
+                                                                 : "completed";
+    return close() +
+           event("interaction.completed",
+                 join("\"interaction\":{\"id\":", quoted(id_), ",\"status\":", quoted(status),
+                      ",\"usage\":{\"total_input_tokens\":", answer.inputTokens,
+                      ",\"total_output_tokens\":", answer.outputTokens - answer.reasoningTokens,
+                      ",\"total_cached_tokens\":", answer.cachedTokens,
+                      ",\"total_thought_tokens\":", answer.reasoningTokens, "}}")) +
+           "data: [DONE]\n\n";
+  }
+
+ private:
+  static std::string event(std::string_view type, const std::string& members) {
+    return join("data: {\"event_type\":", quoted(type), ",", members, "}\n\n");
+  }
+  std::string start(const std::string& step) const {
+    return event("step.start", join("\"index\":", index_, ",\"step\":", step));
+  }
+  std::string delta(const std::string& members) const {
+    return event("step.delta", join("\"index\":", index_, ",\"delta\":{", members, "}"));
+  }
+  std::string stop() { return event("step.stop", join("\"index\":", index_++)); }
+  std::string close() {
+    if (block_ == Block::none) return {};
+    std::string out;
+    if (std::exchange(block_, Block::none) == Block::reasoning) {
+      out = delta(join("\"type\":\"thought_signature\",\"signature\":", quoted(join("signed-", index_))));
+    }
+    return out += stop();
+  }
+  std::string open(Block kind, const std::string& step) {
+    if (block_ == kind) return {};
+    std::string out = close();
+    block_ = kind;
+    return out + start(step);
+  }
+
+  std::string id_;
+  int index_ = 0;
+  Block block_ = Block::none;
+};
+
 }  // namespace
 
 ModelAnswer failure(int status, std::string body) {
@@ -387,6 +459,8 @@ std::unique_ptr<WireWriter> makeWireWriter(Wire wire, std::string model, int num
       return std::make_unique<ChatWriter>(std::move(model), number);
     case Wire::gateway:
       return std::make_unique<GatewayWriter>(std::move(model), number);
+    case Wire::interactions:
+      return std::make_unique<InteractionsWriter>(number);
   }
   return nullptr;
 }

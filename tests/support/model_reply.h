@@ -1,4 +1,4 @@
-// What a scripted model answers, and the four wire forms in which it can say it.
+// What a scripted model answers, and the five wire forms in which it can say it.
 #pragma once
 
 #include <chrono>
@@ -9,7 +9,7 @@
 
 namespace tarv::test {
 
-enum class Wire { responses, messages, chatCompletions, gateway };
+enum class Wire { responses, messages, chatCompletions, gateway, interactions };
 
 // One step of a script: an answer built piece by piece, in the order in which it is streamed.
 //   say("Let me look.").call("read_file", R"({"path":"a.txt"})").call("glob_files", R"({"pattern":"*"})")

@@ -14,6 +14,8 @@ std::optional<Wire> wireOf(std::string_view path) {
   if (path.ends_with("/messages")) return Wire::messages;
   if (path.ends_with("/chat/completions")) return Wire::chatCompletions;
   if (path.ends_with("/language-model")) return Wire::gateway;
+  if (path.ends_with("/interactions") || path.ends_with("/interactions:createPerUserQuota"))
+    return Wire::interactions;
   return std::nullopt;
 }
 
@@ -70,7 +72,7 @@ void collectText(const json::Value& value, std::string& out) {
   } else if (const auto* parts = value.array()) {
     for (const auto& part : *parts) collectText(part, out);
   } else if (value.object()) {
-    for (const auto* name : {"text", "value", "content", "output"}) {
+    for (const auto* name : {"text", "value", "content", "output", "result"}) {
       if (const auto* inner = value.find(name)) return collectText(*inner, out);
     }
   }
@@ -83,7 +85,7 @@ bool isToolResult(const json::Value& value) {
     return field && field->string() && *field->string() == text;
   };
   return is(type, "function_call_output") || is(type, "tool_result") || is(type, "tool-result") ||
-         (is(role, "tool") && value.find("tool_call_id"));
+         is(type, "function_result") || (is(role, "tool") && value.find("tool_call_id"));
 }
 
 void findToolResults(const json::Value& value, std::vector<std::string>& results) {

@@ -41,8 +41,8 @@ class ScriptedModel {
 
   explicit ScriptedModel(std::initializer_list<Step> steps, std::uint16_t port = 0);
 
-  // The base of all four forms: url() + "/responses", "/messages", "/chat/completions",
-  // "/v4/ai/language-model".
+  // The base of all forms: url() + "/responses", "/messages", "/chat/completions", "/v4/ai/language-model",
+  // "/v1beta/interactions".
   std::string url() const { return server_.url(); }
   std::uint16_t port() const { return server_.port(); }
 

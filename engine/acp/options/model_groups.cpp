@@ -32,16 +32,34 @@ struct Load {
   ModelListRequest request;
 };
 
+ModelListRequest listWith(const Credential& stored, const ProviderRef& provider,
+                          std::optional<CredentialKind> source) {
+  ModelListRequest request{.credential = stored};
+  if (auth::isSignIn(stored.kind)) {
+    request.renewCredential = [provider, source]() -> std::optional<Credential> {
+      auto found = auth::resolveCredential({.provider = provider, .selected = source});
+      return found ? std::move(found->credential) : std::nullopt;
+    };
+  }
+  return request;
+}
+
 // Nothing for a provider that the user has no credential for, or that tarv can't call.
 std::optional<Load> loadOf(ProviderKind kind, ModelCatalog& catalog) {
   const ProviderRef provider{.kind = kind};
-  auto found = auth::resolveCredential({.provider = provider});
-  if (!found) return {};
-  auto credential = auth::checkCredential(kind, std::move(*found));
-  if (!credential || !*credential) return {};
+  const auto found = auth::resolveCredential({.provider = provider, .allowRefresh = false});
+  if (!found || !found->credential) return {};
   auto backend = providers::openBackend(provider);
   if (!backend) return {};
-  return Load{catalog, std::move(*backend), {.credential = std::move(*credential)}};
+  return Load{catalog, std::move(*backend), listWith(*found->credential, provider, {})};
+}
+
+Load loadOf(AcpSession& session) {
+  const LoadedSettings& settings = session.settings;
+  const auto& credential = settings.credential.credential;
+  return {session.catalog, session.provider,
+          credential ? listWith(*credential, settings.model.provider, settings.credentialSource)
+                     : ModelListRequest()};
 }
 
 ModelGroup currentGroup(const AcpSession& session) {
@@ -124,7 +142,7 @@ std::string groupName(const ProviderRef& provider) {
 void refreshModels(AcpServer& server, std::chrono::milliseconds wait) {
   AcpSession& session = *server.session;
   std::vector<Load> loads;
-  loads.push_back({session.catalog, session.provider, session.listRequest()});
+  loads.push_back(loadOf(session));
   for (const ProviderKind kind : builtIn) {
     if (kind == session.settings.model.provider.kind) continue;
     if (auto load = loadOf(kind, server.pickers.others[static_cast<std::size_t>(kind)]))
@@ -136,11 +154,12 @@ void refreshModels(AcpServer& server, std::chrono::milliseconds wait) {
   }
   offerModels(server);
   server.pickers.awaited =
+      server.client.configOptionUpdates &&
       std::ranges::any_of(loads, [](const Load& load) { return load.catalog.loading(); });
 }
 
 bool hasModelNews(const AcpServer& server) {
-  if (!server.session || !server.pickers.awaited) return false;
+  if (!server.pickers.awaited) return false;
   const auto isHere = [](const ModelCatalog& catalog) { return catalog.hasNews(); };
   const auto isLoading = [](const ModelCatalog& catalog) { return catalog.loading(); };
   const ModelCatalog& own = server.session->catalog;

@@ -5,6 +5,7 @@
 #include "engine/acp/options/model_groups.h"
 #include "engine/acp/options/modes.h"
 #include "engine/acp/options/speed.h"
+#include "engine/acp/updates/turn_updates.h"
 #include "engine/base/system/trace.h"
 #include "engine/config/connections/models.h"
 
@@ -128,6 +129,8 @@ std::string configOptions(const AcpServer& server) {
 
 void writeSessionOptions(JsonWriter& out, AcpServer& server) {
   refreshModels(server, std::chrono::seconds(server.client.configOptionUpdates ? 0 : 2));
+  if (auto notice = leaveUnsupportedSpeed(server))
+    server.session->pendingNotices.push_back(std::move(*notice));
   Pickers& pickers = server.pickers;
   pickers.told = configOptions(server);
   out.key("configOptions").raw(pickers.told);
@@ -141,8 +144,10 @@ void writeSessionOptions(JsonWriter& out, AcpServer& server) {
 }
 
 void deliverConfigUpdate(AcpServer& server) {
-  if (!server.client.configOptionUpdates || !hasModelNews(server)) return;
+  if (!server.session) server.pickers.awaited = false;
+  if (!hasModelNews(server)) return;
   refreshModels(server, std::chrono::milliseconds(0));
+  if (const auto notice = leaveUnsupportedSpeed(server)) sendAgentText(server, NoticeLevel::warning, *notice);
   std::string options = configOptions(server);
   if (options == server.pickers.told) return;
   std::string params;

@@ -98,6 +98,17 @@ TEST_F(SessionOptions, ListWhatTheUserCanChoose) {
   EXPECT_THAT(answer, HasSubstr(R"("modes":{"currentModeId":"auto","availableModes":[{"id":"ask",)"));
 }
 
+TEST_F(SessionOptions, FollowTheListsThatComeLate) {
+  server.client.configOptionUpdates = true;
+  std::string answer;
+  json::JsonWriter writer(answer);
+  acp::writeSessionOptions(writer.beginObject(), server);
+  EXPECT_THAT(answer, testing::Not(HasSubstr("gateway/openai/quick"))) << "nobody waits for them";
+  while (server.pickers.awaited) acp::deliverConfigUpdate(server);
+  EXPECT_THAT(out.text, HasSubstr(R"("sessionUpdate":"config_option_update","configOptions":[{)"));
+  EXPECT_THAT(out.text, HasSubstr("gateway/openai/quick"));
+}
+
 TEST_F(SessionOptions, AChoiceIsKeptWithTheSession) {
   EXPECT_EQ(set("model", "local/big"), "ok");
   EXPECT_EQ(set("model", "small"), "ok");
@@ -145,6 +156,17 @@ TEST_F(SessionOptions, AnotherProviderMustShowItsModelsFirst) {
   EXPECT_EQ(stored().model.model, "small");
   EXPECT_EQ(set("provider", "gateway"), "ok");
   EXPECT_EQ(stored().model.model, "openai/quick") << "the first of the list";
+}
+
+TEST_F(SessionOptions, ASpeedThatTheModelHasNotIsLeft) {
+  open(SessionBinding{.model = server.session->settings.model, .fast = true});
+  std::string answer;
+  json::JsonWriter writer(answer);
+  acp::writeSessionOptions(writer.beginObject(), server);
+  EXPECT_FALSE(server.session->binding().fast);
+  EXPECT_THAT(
+      server.session->pendingNotices,
+      testing::ElementsAre("Fast mode is not available for model \"small\". This session works without it."));
 }
 
 TEST_F(SessionOptions, AStoredSessionGoesOnWithItsModel) {

@@ -94,9 +94,10 @@ std::expected<void, RpcError> switchProvider(AcpServer& server, const ProviderRe
   auto backend = providers::openBackend(settings.model.provider, settings.connection, &session.tokens);
   if (!backend) return refuse(rpc::invalidRequest, "Selected provider is unavailable in this host");
 
-  ModelCatalog catalog;
-  if (provider.kind != ProviderKind::custom)
-    catalog = std::exchange(server.pickers.others[static_cast<std::size_t>(provider.kind)], ModelCatalog());
+  ModelCatalog ownCatalog;
+  ModelCatalog& catalog = provider.kind == ProviderKind::custom
+                              ? ownCatalog
+                              : server.pickers.others[static_cast<std::size_t>(provider.kind)];
   TRY(loadModels(catalog, *backend, credential));
 
   SessionBinding next = session.binding();
@@ -106,7 +107,7 @@ std::expected<void, RpcError> switchProvider(AcpServer& server, const ProviderRe
   const ProviderKind before = session.settings.model.provider.kind;
   if (!changeBinding(session, next)) return refuse(rpc::internalError, "Failed to persist session provider");
 
-  swapCatalog(server, before, std::move(catalog));
+  swapCatalog(server, before, std::exchange(catalog, ModelCatalog()));
   session.provider = std::move(*backend);
   session.settings.connection = std::move(settings.connection);
   session.settings.savedModel = std::move(settings.savedModel);

@@ -10,6 +10,7 @@ std::expected<LoadedSettings, RpcError> settingsFor(AcpServer& server, const std
                                                     const std::optional<SessionBinding>& stored) {
   RunRequest request = server.options;
   request.workspace = workspace;
+  request.offline = true;  // the client waits; checkSignIn renews what has expired
   if (stored) request.goOnWith(*stored);
   auto loaded = run::loadCommandSettings(request);
   if (loaded) return std::move(*loaded);

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "engine/acp/options/session_settings.h"
 #include "engine/base/system/trace.h"
 #include "engine/base/text/display_text.h"
 
@@ -34,6 +35,18 @@ void dropUnsupportedSpeeds(SessionBinding& binding, const ModelCapabilities& cap
   };
   drop(binding.ultrafast, Speed::ultrafast, "ultrafast");
   drop(binding.fast, Speed::fast, "fast");
+}
+
+std::optional<std::string> leaveUnsupportedSpeed(AcpServer& server) {
+  AcpSession& session = *server.session;
+  const ModelCapabilities& model = server.pickers.model;
+  if (!model.known && !session.catalog.loaded()) return {};  // the list may still tell of it
+  const SessionBinding before = session.binding();
+  SessionBinding fitting = before;
+  dropUnsupportedSpeeds(fitting, model);
+  if (fitting == before || !changeBinding(session, fitting)) return {};
+  const Speed lost = before.fast != fitting.fast ? Speed::fast : Speed::ultrafast;
+  return checkSpeed(lost, before.model, model).error().message + ". This session works without it.";
 }
 
 }  // namespace tarv::acp

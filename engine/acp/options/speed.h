@@ -16,4 +16,8 @@ std::expected<void, RpcError> checkSpeed(Speed speed, const ModelRef& model,
 // After another model was chosen.
 void dropUnsupportedSpeeds(SessionBinding& binding, const ModelCapabilities& capabilities);
 
+// Saved settings may ask for a lane that the session's model hasn't: the session works without it. What to
+// tell the user then.
+std::optional<std::string> leaveUnsupportedSpeed(AcpServer& server);
+
 }  // namespace tarv::acp

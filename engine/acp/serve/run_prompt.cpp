@@ -1,6 +1,7 @@
 #include "engine/acp/serve/run_prompt.h"
 
 #include "engine/acp/options/session_settings.h"
+#include "engine/acp/options/speed.h"
 #include "engine/acp/serve/failure_text.h"
 #include "engine/acp/serve/parse_prompt.h"
 #include "engine/acp/serve/run_turn.h"
@@ -72,8 +73,18 @@ std::expected<ParsedPrompt, RpcError> readPrompt(PromptContext& context, const j
   return std::move(*prompt);
 }
 
+// The lane costs more: a model that may not have it gets no prompt.
+std::expected<void, RpcError> checkUltrafast(AcpSession& session) {
+  const ModelRef& model = session.settings.model;
+  if (!session.settings.ultrafastMode) return {};
+  const auto capabilities = session.modelInfo(model.model, true);
+  if (capabilities && offersSpeed(Speed::ultrafast, model, *capabilities)) return {};
+  return refuse(rpc::invalidRequest, "Ultrafast mode requires a verified compatible Gateway model");
+}
+
 std::expected<PromptOutcome, RpcError> run(PromptContext& context, const json::Value& params) {
   TRY(checkSignIn(context.session));
+  TRY(checkUltrafast(context.session));
   ParsedPrompt prompt = TRY(readPrompt(context, params));
   return runTurns(context, std::move(prompt));
 }

@@ -15,7 +15,7 @@ Result<> serve(const native::Handle& input, output::Sink& out, const RunRequest&
   LineReader lines(input, stop);
   Result<> written;
   while (written && !dispatcher.shutdownAsked()) {
-    constexpr std::int64_t pauseMs = 50;
+    constexpr std::int64_t pauseMs = 100;
     while (server.pickers.awaited && !lines.waitForInput(pauseMs)) {
       if (!dispatcher.prompts().running()) deliverConfigUpdate(server);
     }

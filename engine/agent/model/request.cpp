@@ -103,6 +103,7 @@ Result<ModelCallRequest> assembleRequest(const TurnState& turn, const RequestTun
   request.sessionId = run.sessionId;
   request.trace = turn.trace();
   request.subagent = run.subagent;
+  request.userRetry = turn.steps == 0 && !run.subagent;
   return request;
 }
 

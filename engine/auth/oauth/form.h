@@ -8,8 +8,6 @@
 
 namespace tarv::oauth {
 
-std::string percentEncode(std::string_view text);
-
 // "client_id=a&token=b": a request's body, or a URL's query. Clears itself.
 class Form {
  public:

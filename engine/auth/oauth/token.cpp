@@ -6,6 +6,7 @@
 #include "engine/base/json/json_document.h"
 #include "engine/base/system/clock.h"
 #include "engine/base/text/text.h"
+#include "engine/base/text/url.h"
 #include "native/random.h"
 
 namespace tarv::oauth {
@@ -56,7 +57,10 @@ void writeTokenForm(Form& form, const TokenForm& token, std::string_view resourc
 
 SecretString basicAuthHeader(const ClientAuth& client) {
   if (client.method != ClientAuthMethod::clientSecretBasic) return {};
-  std::string pair = percentEncode(client.id) + ":" + percentEncode(client.secret.view());
+  std::string pair;
+  url::percentEncode(pair, client.id);
+  pair += ':';
+  url::percentEncode(pair, client.secret.view());
   std::string header = "Basic " + base64::encode(pair);
   SecretString::wipe(pair);
   return SecretString(std::move(header));

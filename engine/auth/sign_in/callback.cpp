@@ -71,32 +71,37 @@ bool isPreflight(const Head& head, const CallbackRules& rules) {
          path == rules.path;
 }
 
+SecretString queryValue(std::string_view query, std::string_view name) {
+  while (!query.empty()) {
+    std::string_view pair = text::next(query, '&');
+    if (text::next(pair, '=') != name) continue;
+    std::string plain(pair);
+    std::ranges::replace(plain, '+', ' ');
+    return SecretString(url::percentDecode(plain));
+  }
+  return {};
+}
+
+std::optional<Callback> readAnswer(std::string_view query) {
+  Callback callback{.code = queryValue(query, "code"),
+                    .error = std::string(queryValue(query, "error").view())};
+  if (callback.code.empty() && callback.error.empty()) return {};
+  return callback;
+}
+
 std::optional<Callback> readCallback(const Head& head, const CallbackRules& rules) {
   const auto origin = rules.allowedOrigin.empty() ? std::nullopt : head.header("origin");
   if (head.method != "GET" || (origin && *origin != rules.allowedOrigin) || head.target.contains('#'))
     return {};
   std::string_view query = head.target;
   if (text::next(query, '?') != rules.path) return {};
-  return callback::readQuery(query, rules.state);
+  return rules.secretPath ? readAnswer(query) : callback::readQuery(query, rules.state);
 }
 
 }  // namespace
 
 std::optional<Callback> callback::readQuery(std::string_view query, const SecretString& state) {
-  const auto value = [query](std::string_view name) {
-    for (std::string_view rest = query; !rest.empty();) {
-      std::string_view pair = text::next(rest, '&');
-      if (text::next(pair, '=') != name) continue;
-      std::string plain(pair);
-      std::ranges::replace(plain, '+', ' ');
-      return SecretString(url::percentDecode(plain));
-    }
-    return SecretString();
-  };
-  if (state.empty() || !(value("state") == state)) return {};
-  Callback callback{.code = value("code"), .error = std::string(value("error").view())};
-  if (callback.code.empty() && callback.error.empty()) return {};
-  return callback;
+  return !state.empty() && queryValue(query, "state") == state ? readAnswer(query) : std::nullopt;
 }
 
 void BrowserVisit::answer(bool succeeded) {

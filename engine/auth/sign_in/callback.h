@@ -19,7 +19,8 @@ namespace tarv {
 struct CallbackRules {
   std::string_view path;                // "/callback"
   std::string_view allowedOrigin = {};  // whose scripts may call, too; empty: nobody's
-  SecretString state;
+  SecretString state = {};
+  bool secretPath = false;  // the path holds the state, for servers that send only the code back
 };
 
 // A browser that came back. It waits for its page while the code is exchanged.

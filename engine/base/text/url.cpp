@@ -115,4 +115,16 @@ std::string percentDecode(std::string_view escaped) {
   return out;
 }
 
+void percentEncode(std::string& out, std::string_view text) {
+  constexpr std::string_view digits = "0123456789ABCDEF";
+  for (const char c : text) {
+    if (text::isLetterOrDigit(c) || c == '-' || c == '.' || c == '_' || c == '~') {
+      out += c;
+    } else {
+      const auto byte = static_cast<unsigned char>(c);
+      out.append({'%', digits[byte >> 4], digits[byte & 15]});
+    }
+  }
+}
+
 }  // namespace tarv::url

@@ -61,5 +61,7 @@ std::string canonicalHost(std::string_view host);
 
 // "%41" becomes "A"; a "%" without two hexadecimal digits stays.
 std::string percentDecode(std::string_view escaped);
+// Appends letters, digits and -._~ as they are, everything else as "%41".
+void percentEncode(std::string& out, std::string_view text);
 
 }  // namespace tarv::url

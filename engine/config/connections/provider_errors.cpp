@@ -216,12 +216,6 @@ std::optional<std::string> runFailureText(Error error) {
           "no model is selected for this connection; save one under \"models\" in {}, or set a model for "
           "this run with --model or TARV_MODEL",
           fileLabel());
-    // LATER: Codex, Grok and Google answer themselves.
-    case Error::AgentStreamProviderUnavailable:
-      return fmt::format(
-          "tarv can't call this provider yet; choose gateway, or a name under \"providers\" in {}, with "
-          "--provider or TARV_PROVIDER",
-          fileLabel());
     case Error::UltrafastUnavailable:
       return "Ultrafast mode is not available for this model. Run again with --no-ultrafast, or choose "
              "another model.";

@@ -1,10 +1,10 @@
-#include "engine/commands/open_browser.h"
+#include "engine/auth/sign_in/open_browser.h"
 
 #include "engine/base/system/env.h"
 #include "engine/base/system/trace.h"
 #include "native/process.h"
 
-namespace tarv::commands {
+namespace tarv::signIn {
 
 void openBrowser(const std::string& url) {
   const bool screen = env::get("DISPLAY") || env::get("WAYLAND_DISPLAY");
@@ -16,4 +16,4 @@ void openBrowser(const std::string& url) {
     log::trace("auth", "xdg-open did not start");
 }
 
-}  // namespace tarv::commands
+}  // namespace tarv::signIn

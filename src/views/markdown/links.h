@@ -1,0 +1,14 @@
+// What in a text is a link, and where it leads.
+#pragma once
+
+#include "src/views/markdown/document.h"
+
+namespace tarv::markdown {
+
+// "github.com/ada/engine" for an address, shortened.
+std::string host_label(std::string_view address);
+
+// Adds a text to a line; the web addresses in it become links.
+void append_linked(std::vector<Span>& line, const Span& span);
+
+}  // namespace tarv::markdown

@@ -1,0 +1,22 @@
+// Markdown as elements: what the agent writes, and every other text that is more than plain.
+#pragma once
+
+#include "src/ui/element.h"
+#include "src/ui/theme.h"
+
+namespace tarv::markdown {
+
+struct Look {
+  ui::Theme theme;
+  float size = 14;
+  bool arriving = false;  // the text is still being written
+  // A click on a link; nothing is opened here.
+  std::function<void(const std::string& target, ui::Window&)> open_link;
+};
+
+ui::Element render(std::string_view text, const Look& look);
+
+// A block of code with its language and a button that copies it.
+ui::Element code_block(const std::string& language, const std::string& code, const ui::Theme& theme);
+
+}  // namespace tarv::markdown

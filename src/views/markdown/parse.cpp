@@ -1,0 +1,368 @@
+#include <md4c.h>
+
+#include <charconv>
+
+#include "engine/base/text/utf8.h"
+#include "src/views/markdown/document.h"
+#include "src/views/markdown/links.h"
+
+namespace tarv::markdown {
+
+namespace {
+
+using Kind = Block::Kind;
+
+std::string decode_entity(std::string_view entity) {
+  static constexpr std::pair<std::string_view, std::string_view> names[] = {
+      {"&amp;", "&"},   {"&lt;", "<"},     {"&gt;", ">"},    {"&quot;", "\""},  {"&apos;", "'"},
+      {"&nbsp;", " "},  {"&copy;", "©"},   {"&reg;", "®"},   {"&trade;", "™"},  {"&hellip;", "…"},
+      {"&mdash;", "—"}, {"&ndash;", "–"},  {"&bull;", "•"},  {"&middot;", "·"}, {"&times;", "×"},
+      {"&rarr;", "→"},  {"&larr;", "←"},   {"&uarr;", "↑"},  {"&darr;", "↓"},   {"&le;", "≤"},
+      {"&ge;", "≥"},    {"&ne;", "≠"},     {"&deg;", "°"},   {"&euro;", "€"},   {"&pound;", "£"},
+      {"&laquo;", "«"}, {"&raquo;", "»"},  {"&ldquo;", "“"}, {"&rdquo;", "”"},  {"&lsquo;", "‘"},
+      {"&rsquo;", "’"}, {"&plusmn;", "±"}, {"&para;", "¶"},  {"&sect;", "§"},   {"&infin;", "∞"}};
+  for (const auto& [name, text] : names) {
+    if (entity == name) return std::string(text);
+  }
+  if (!entity.starts_with("&#") || entity.size() < 4) return std::string(entity);
+  const bool hex = entity[2] == 'x' || entity[2] == 'X';
+  std::uint32_t point = 0;
+  const char* const end = entity.data() + entity.size() - 1;
+  const auto read = std::from_chars(entity.data() + (hex ? 3 : 2), end, point, hex ? 16 : 10);
+  if (read.ptr != end) return std::string(entity);
+  if (point == 0 || point > 0x10FFFF || (point >= 0xD800 && point < 0xE000)) point = 0xFFFD;
+  std::string out;
+  utf8::append(out, static_cast<char32_t>(point));
+  return out;
+}
+
+std::string text_of(const MD_ATTRIBUTE& attribute) {
+  std::string out;
+  for (std::size_t i = 0; attribute.text && attribute.substr_offsets[i] < attribute.size; i++) {
+    const std::string_view part(attribute.text + attribute.substr_offsets[i],
+                                attribute.substr_offsets[i + 1] - attribute.substr_offsets[i]);
+    out += attribute.substr_types[i] == MD_TEXT_ENTITY ? decode_entity(part) : std::string(part);
+  }
+  return out;
+}
+
+// "a<br>b" breaks the line.
+void break_lines(std::string& text) {
+  for (const std::string_view tag : {"<br>", "<br/>", "<br />"}) {
+    for (std::size_t at = 0; (at = text.find(tag, at)) != std::string::npos;)
+      text.replace(at, tag.size(), "\n");
+  }
+}
+
+// A formula between "$"; "from $5 to $6" is none.
+bool is_formula(std::string_view text) {
+  return !text.empty() && !std::isspace(static_cast<unsigned char>(text.front())) &&
+         !std::isspace(static_cast<unsigned char>(text.back()));
+}
+
+// What the parser reads in another way than people mean it: "[^1]: note" becomes a paragraph, not a link's
+// address, and "|-|-|" is enough for a table.
+std::string prepare(std::string_view text) {
+  std::string out;
+  bool in_code = false;
+  for (std::size_t at = 0; at < text.size();) {
+    const std::size_t line_end = text.find('\n', at);
+    const std::size_t end = line_end == std::string_view::npos ? text.size() : line_end + 1;
+    const std::string_view line = text.substr(at, end - at);
+    at = end;
+    if (line.find_first_not_of(' ') != std::string_view::npos &&
+        line.substr(line.find_first_not_of(' ')).starts_with("```"))
+      in_code = !in_code;
+    if (!in_code && line.starts_with("[^") && line.contains("]:")) out += "\n\\";
+    const bool is_table_rule = !in_code && line.contains('|') && line.contains('-') &&
+                               line.find_first_not_of("|:- \t\r\n") == std::string_view::npos;
+    for (std::size_t i = 0; i < line.size(); i++) {
+      out += line[i];
+      if (is_table_rule && line[i] == '-' && !line.substr(i + 1).starts_with('-')) out += "--";
+    }
+  }
+  return out;
+}
+
+class Reader {
+ public:
+  std::vector<Block> read(std::string_view text) {
+    blocks_.emplace_back();
+    MD_PARSER parser{};
+    parser.flags =
+        MD_FLAG_NOHTML | MD_FLAG_TABLES | MD_FLAG_STRIKETHROUGH | MD_FLAG_TASKLISTS | MD_FLAG_LATEXMATHSPANS;
+    parser.enter_block = [](MD_BLOCKTYPE type, void* detail, void* self) {
+      static_cast<Reader*>(self)->enter(type, detail);
+      return 0;
+    };
+    parser.leave_block = [](MD_BLOCKTYPE type, void*, void* self) {
+      static_cast<Reader*>(self)->leave(type);
+      return 0;
+    };
+    parser.enter_span = [](MD_SPANTYPE type, void* detail, void* self) {
+      static_cast<Reader*>(self)->enter_span(type, detail);
+      return 0;
+    };
+    parser.leave_span = [](MD_SPANTYPE type, void*, void* self) {
+      static_cast<Reader*>(self)->leave_span(type);
+      return 0;
+    };
+    parser.text = [](MD_TEXTTYPE type, const char* text, MD_SIZE size, void* self) {
+      static_cast<Reader*>(self)->add_text(type, {text, size});
+      return 0;
+    };
+    md_parse(text.data(), static_cast<MD_SIZE>(text.size()), &parser, this);
+    end_line(Kind::paragraph);
+    return std::move(blocks_.front().children);
+  }
+
+ private:
+  Block& open() { return blocks_.back(); }
+
+  void push(Kind kind, std::string text = {}) {
+    end_line(Kind::paragraph);
+    blocks_.emplace_back();
+    open().kind = kind;
+    open().text = std::move(text);
+  }
+  void pop() {
+    Block done = std::move(open());
+    blocks_.pop_back();
+    open().children.push_back(std::move(done));
+  }
+
+  // The words since the last block become one.
+  void end_line(Kind kind, int level = 0) {
+    std::vector<Span> spans = take_line();
+    if (spans.empty()) return;
+    Block block;
+    block.kind = kind;
+    block.level = level;
+    block.spans = std::move(spans);
+    open().children.push_back(std::move(block));
+  }
+  std::vector<Span> take_line() {
+    std::vector<Span> out;
+    for (Span& span : std::exchange(line_, {})) {
+      if (!span.code) break_lines(span.text);
+      append_linked(out, span);
+    }
+    return out;
+  }
+
+  void enter(MD_BLOCKTYPE type, void* detail) {
+    switch (type) {
+      case MD_BLOCK_QUOTE:
+        return push(Kind::quote);
+      case MD_BLOCK_UL:
+        return push(Kind::list, "•");
+      case MD_BLOCK_OL:
+        push(Kind::list);
+        open().level = static_cast<int>(static_cast<MD_BLOCK_OL_DETAIL*>(detail)->start);
+        return;
+      case MD_BLOCK_LI:
+        return enter_item(*static_cast<MD_BLOCK_LI_DETAIL*>(detail));
+      case MD_BLOCK_HR:
+        push(Kind::rule);
+        return pop();
+      case MD_BLOCK_H:
+        end_line(Kind::paragraph);
+        heading_ = static_cast<int>(static_cast<MD_BLOCK_H_DETAIL*>(detail)->level);
+        return;
+      case MD_BLOCK_CODE:
+        push(Kind::code);
+        open().language = text_of(static_cast<MD_BLOCK_CODE_DETAIL*>(detail)->lang);
+        return;
+      case MD_BLOCK_TABLE:
+        return push(Kind::table);
+      case MD_BLOCK_THEAD:
+        in_head_ = true;
+        return;
+      case MD_BLOCK_TR:
+        push(Kind::row);
+        open().level = in_head_;
+        return;
+      case MD_BLOCK_TH:
+      case MD_BLOCK_TD:
+        return push(Kind::cell);
+      default:
+        return end_line(Kind::paragraph);
+    }
+  }
+  void enter_item(const MD_BLOCK_LI_DETAIL& item) {
+    end_line(Kind::paragraph);
+    std::string marker = open().text;
+    if (marker.empty()) marker = std::to_string(open().level++) + ".";
+    push(Kind::item, std::move(marker));
+    if (item.is_task) add({.text = item.task_mark == ' ' ? "☐ " : "☑ "});
+  }
+
+  void leave(MD_BLOCKTYPE type) {
+    switch (type) {
+      case MD_BLOCK_H:
+        return end_line(Kind::heading, std::exchange(heading_, 0));
+      case MD_BLOCK_THEAD:
+        in_head_ = false;
+        return;
+      case MD_BLOCK_TH:
+      case MD_BLOCK_TD:
+        open().spans = take_line();
+        return pop();
+      case MD_BLOCK_CODE:
+        while (open().text.ends_with('\n')) open().text.pop_back();
+        return pop();
+      case MD_BLOCK_QUOTE:
+        end_line(Kind::paragraph);
+        find_callout(open());
+        return pop();
+      case MD_BLOCK_P:
+        find_footnote();
+        return end_line(Kind::paragraph);
+      case MD_BLOCK_UL:
+      case MD_BLOCK_OL:
+      case MD_BLOCK_LI:
+      case MD_BLOCK_TABLE:
+      case MD_BLOCK_TR:
+        end_line(Kind::paragraph);
+        return pop();
+      default:
+        return;
+    }
+  }
+
+  // "> [!NOTE]" begins a callout.
+  static void find_callout(Block& quote) {
+    if (quote.children.empty() || quote.children.front().spans.empty()) return;
+    std::string& text = quote.children.front().spans.front().text;
+    for (const std::string_view kind : {"note", "tip", "important", "warning", "caution"}) {
+      const std::string tag = "[!" + std::string(kind) + "]";
+      const auto same = [](char a, char b) { return std::tolower(static_cast<unsigned char>(a)) == b; };
+      if (text.size() < tag.size() ||
+          !std::equal(tag.begin(), tag.end(), text.begin(), [&](char a, char b) { return same(b, a); }))
+        continue;
+      text.erase(0, text.find_first_not_of(' ', tag.size()));
+      if (text.empty()) quote.children.front().spans.erase(quote.children.front().spans.begin());
+      if (quote.children.front().spans.empty()) quote.children.erase(quote.children.begin());
+      quote.kind = Kind::callout;
+      quote.text = kind;
+      return;
+    }
+  }
+
+  // "[^1]: text" at the start of a paragraph.
+  void find_footnote() {
+    if (line_.empty() || !line_.front().text.starts_with("[^")) return;
+    std::string& text = line_.front().text;
+    const std::size_t end = text.find("]:");
+    if (end == std::string::npos || end < 3) return;
+    const std::string label = text.substr(2, end - 2);
+    text.erase(0, std::min(text.size(), text.find_first_not_of(' ', end + 2)));
+    std::vector<Span> note = std::exchange(line_, {});
+    push(Kind::footnote, label);
+    line_ = std::move(note);
+    end_line(Kind::paragraph);
+    pop();
+  }
+
+  void enter_span(MD_SPANTYPE type, void* detail) {
+    styles_.push_back(style_);
+    switch (type) {
+      case MD_SPAN_EM:
+        style_.italic = true;
+        return;
+      case MD_SPAN_STRONG:
+        style_.bold = true;
+        return;
+      case MD_SPAN_DEL:
+        style_.strike = true;
+        return;
+      case MD_SPAN_CODE:
+        style_.code = true;
+        return;
+      case MD_SPAN_A:
+        style_.link = text_of(static_cast<MD_SPAN_A_DETAIL*>(detail)->href);
+        return;
+      case MD_SPAN_IMG:
+        if (images_++ == 0) {
+          image_ = text_of(static_cast<MD_SPAN_IMG_DETAIL*>(detail)->src);
+          alt_.clear();
+        }
+        return;
+      case MD_SPAN_LATEXMATH:
+      case MD_SPAN_LATEXMATH_DISPLAY:
+        formula_.clear();
+        return;
+      default:
+        return;
+    }
+  }
+  void leave_span(MD_SPANTYPE type) {
+    style_ = std::move(styles_.back());
+    styles_.pop_back();
+    if (type == MD_SPAN_IMG && --images_ == 0) {
+      if (open().kind == Kind::cell) return add({.text = alt_});
+      Span alt;
+      alt.text = alt_.empty() ? image_ : alt_;
+      push(Kind::image, image_);
+      open().spans.push_back(std::move(alt));
+      return pop();
+    }
+    if (type == MD_SPAN_LATEXMATH) add_formula();
+    if (type == MD_SPAN_LATEXMATH_DISPLAY) {
+      push(Kind::math, formula_);
+      pop();
+    }
+  }
+  void add_formula() {
+    if (!is_formula(formula_)) return add(styled("$" + formula_ + "$"));
+    Span span = styled(formula_);
+    span.italic = true;
+    add(std::move(span));
+  }
+
+  void add_text(MD_TEXTTYPE type, std::string_view text) {
+    std::string words(text);
+    if (type == MD_TEXT_NULLCHAR) words = "\uFFFD";
+    if (type == MD_TEXT_BR) words = "\n";
+    if (type == MD_TEXT_SOFTBR) words = " ";
+    if (type == MD_TEXT_ENTITY) words = decode_entity(text);
+    if (type == MD_TEXT_LATEXMATH) {
+      formula_ += words;
+    } else if (open().kind == Kind::code) {
+      open().text += words;
+    } else if (images_ > 0) {
+      alt_ += words;
+    } else {
+      add(styled(std::move(words)));
+    }
+  }
+  Span styled(std::string text) const {
+    Span out = style_;
+    out.text = std::move(text);
+    return out;
+  }
+  // The parser splits a text at every sign that might have meant something.
+  void add(Span span) {
+    if (!line_.empty() && line_.back().looks_like(span)) {
+      line_.back().text += span.text;
+    } else if (!span.text.empty()) {
+      line_.push_back(std::move(span));
+    }
+  }
+
+  std::vector<Block> blocks_;  // the open ones, the document first
+  std::vector<Span> line_;
+  std::vector<Span> styles_;
+  Span style_;
+  int heading_ = 0, images_ = 0;
+  bool in_head_ = false;
+  std::string image_, alt_, formula_;
+};
+
+}  // namespace
+
+std::vector<Block> parse(std::string_view text) {
+  return Reader().read(prepare(text));
+}
+
+}  // namespace tarv::markdown
