@@ -144,11 +144,18 @@ TEST_F(SignIn, ACodeEnteredElsewhereLeadsToTheFirstAnswer) {
   EXPECT_THAT(tarv.run({"ask", "hi"}).errors, HasSubstr("Run tarv login"));
 }
 
+// Where a secret may stand: nowhere but in the sign-in's own file.
+void expectNoSecrets(const std::vector<std::string>& secrets, const std::string& text,
+                     const std::string& where) {
+  for (const std::string& secret : secrets) EXPECT_FALSE(text.contains(secret)) << secret << " in " << where;
+}
+
 // Through the user's browser, which here is a script, to an answer that takes a tool.
 TEST_F(SignIn, TheBrowserLeadsToAnAnswerOfEachProvider) {
   tarv.home.write("xdg-open", "#!/bin/sh\nprintf %s \"$1\" > ~/url.new && mv ~/url.new ~/url\n", 0700);
   tarv.environment.erase("TARV_NO_OPEN_BROWSER");
   tarv.environment["DISPLAY"] = ":none";
+  tarv.environment["TARV_TRACE"] = "1";
   tarv.environment["PATH"] = tarv.home.path() + ":" + tarv.environment["PATH"];
   tarv.environment["TARV_TEST_OPENAI_CODEX_RESPONSES_URL"] = model.url() + "/codex/responses";
   tarv.environment["TARV_TEST_OPENAI_CODEX_MODELS_URL"] = model.url() + "/codex-list";
@@ -161,7 +168,9 @@ TEST_F(SignIn, TheBrowserLeadsToAnAnswerOfEachProvider) {
               R"({"data":[{"model":"grok-9","api_backend":"responses","context_window":256000}]})");
   tarv.workspace.write("a.txt", "tarv's own file");
 
-  ScriptedModel::Step answer = [](const ModelRequest& request) {
+  std::atomic<bool> withdrawn = false;  // the token: it is renewed, and nobody notices
+  ScriptedModel::Step answer = [&withdrawn](const ModelRequest& request) {
+    if (withdrawn.exchange(false)) return failure(401, "{}");
     if (request.toolResult().empty()) return call("read_file", R"({"path":"a.txt"})");
     return say(request.toolResult().contains("tarv's own file") ? "I read it." : "I read nothing.");
   };
@@ -177,11 +186,20 @@ TEST_F(SignIn, TheBrowserLeadsToAnAnswerOfEachProvider) {
     const auto page = net::requestCancellable({.url = server.returnAddress(tarv.home.read("url"))}, 1 << 20);
     EXPECT_TRUE(page && page->head.status < 400);
     EXPECT_EQ(login.wait().code(), 0);
+    withdrawn = true;
+    const int renewed = server.count("refresh_token");
     const Ended ended = tarv.run({"ask", "--no-save", "What does a.txt say?"});
+    EXPECT_EQ(server.count("refresh_token"), renewed + 1);
     EXPECT_EQ(ended.output, "I read it.\n") << ended.errors;
     EXPECT_EQ(text(model.requests().back().json, "model"), usedModel);
     EXPECT_THAT(tarv.run({"models"}).output, HasSubstr(usedModel));
+    EXPECT_EQ(tarv.run({"logout", name}).status, 0);
   }
+  ASSERT_EQ(tarv.run({"logout"}).status, 0);
+  const std::string files = shell(
+      {"find \"$0\" \"$1\" -type f ! -name url -exec cat {} +", tarv.home.path(), tarv.workspace.path()});
+  EXPECT_THAT(files, HasSubstr("event=provider_admitted"));  // the trace is among them
+  expectNoSecrets(server.secrets(), files, "a file");
 }
 
 TEST_F(SignIn, FailuresAreWorded) {
@@ -218,12 +236,6 @@ TEST_F(SignIn, OneThatIsKilledWhileItRenewsCostsNoSignIn) {
   }
   server.set({});
   EXPECT_EQ(tarv.run({"ask", "hi"}).output, "hello\n");
-}
-
-// Where a secret may stand: nowhere but in the sign-in's own file.
-void expectNoSecrets(const std::vector<std::string>& secrets, const std::string& text,
-                     const std::string& where) {
-  for (const std::string& secret : secrets) EXPECT_FALSE(text.contains(secret)) << secret << " in " << where;
 }
 
 TEST_F(SignIn, NoSecretIsWrittenAnywhereElse) {

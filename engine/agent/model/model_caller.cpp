@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "engine/agent/model/failure_class.h"
+#include "engine/auth/credentials.h"
 #include "engine/base/system/trace.h"
 #include "engine/base/text/text.h"
 #include "engine/providers/failure.h"
@@ -27,8 +28,7 @@ std::string_view instructionAfter(const std::vector<BegunCall>& begun) {
 
 // Others than these are renewed by their own provider, or by nobody.
 bool isRenewable(CredentialKind kind) {
-  return kind == CredentialKind::tarvLogin || kind == CredentialKind::storedKey ||
-         kind == CredentialKind::configured || kind == CredentialKind::googleSubscription;
+  return auth::isSignIn(kind) || kind == CredentialKind::storedKey || kind == CredentialKind::configured;
 }
 
 }  // namespace
