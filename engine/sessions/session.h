@@ -100,6 +100,14 @@ class Session {
   // The next turn goes on with the one that was cut off and takes its place in the history.
   void continueInterrupted(unsigned crashes);
 
+  // --- What the user says while a turn runs. A crash doesn't lose it.
+
+  // Answers its number, UserInput::inputSeq: it waits until a turn has recorded an input of that number.
+  Result<std::uint64_t> acceptInput(std::string_view text);
+  Result<> withdrawInput(std::uint64_t number);
+  // What still waits, by number. An empty text could not be read again. Corrupt, file errors.
+  Result<std::vector<std::pair<std::uint64_t, std::string>>> openInputs() const;
+
   // --- Beside the conversation
 
   Result<> addUsage(const TokenUsage& usage);

@@ -1,11 +1,24 @@
 #include "engine/acp/updates/prompt_images.h"
 
+#include <fmt/format.h>
+
+#include "engine/base/digest/digest.h"
+#include "engine/conversation/images.h"
+
 namespace tarv::acp {
 
-// LATER: images are refused until they are checked.
 std::expected<void, RpcError> takePromptImages(PromptContext&, ParsedPrompt& prompt) {
-  if (prompt.images.empty()) return {};
-  return refuse(rpc::invalidParams, "Image prompt blocks are not supported in this runtime");
+  for (ImageEntry& image : prompt.images) {
+    // Clients go by a file's name, which often lies: the bytes count.
+    const std::string_view type = image.data ? images::mediaTypeOf(*image.data) : "";
+    if (type.empty()) return refuse(rpc::invalidParams, "Invalid image prompt block");
+    if (image.data->size() > images::maxImageBytes)
+      return refuse(rpc::invalidParams, "Image prompt exceeds size limit");
+    image.mediaType = type;
+    image.path = fmt::format("inline://image-{}", image.id);
+    image.snapshotSha256 = digest::sha256Hex(*image.data);
+  }
+  return {};
 }
 
 }  // namespace tarv::acp

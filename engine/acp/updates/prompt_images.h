@@ -5,7 +5,7 @@
 
 namespace tarv::acp {
 
-// Whether the model takes them, and whether they are what they say. Keeps them in the session.
+// Whether they are images. The session stores them once the turn begins (Session::storeImages).
 std::expected<void, RpcError> takePromptImages(PromptContext& context, ParsedPrompt& prompt);
 
 }  // namespace tarv::acp

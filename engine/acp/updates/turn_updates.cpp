@@ -1,5 +1,6 @@
 #include "engine/acp/updates/turn_updates.h"
 
+#include "engine/acp/updates/known_tools.h"
 #include "engine/acp/updates/session_info.h"
 #include "engine/acp/updates/update_texts.h"
 #include "engine/agent/run_support.h"
@@ -7,15 +8,6 @@
 
 namespace tarv {
 namespace {
-
-acp::ToolCallUpdates::Setup callSetup(const PromptContext& prompt, std::span<const ToolDef> tools,
-                                      acp::UpdateSink& client) {
-  const ClientCapabilities& capabilities = prompt.server.client;
-  return {.updates = client,
-          .tools = {.tools = tools, .workspace = prompt.session.settings.workspace},
-          .clientAppends = capabilities.appendsOutput,
-          .beforeAnnouncement = [&server = prompt.server] { acp::takeReadyTitle(server); }};
-}
 
 std::string idText(const RpcId& id) {
   std::string text;
@@ -32,11 +24,14 @@ std::string idText(const RpcId& id) {
 
 }  // namespace
 
-TurnUpdates::TurnUpdates(PromptContext& prompt, std::span<const ToolDef> tools)
+TurnUpdates::TurnUpdates(PromptContext& prompt)
     : prompt_(prompt),
       client_(prompt.server),
       text_(client_, prompt.server.client.notices),
-      calls_(callSetup(prompt, tools, client_)) {}
+      calls_({.updates = client_,
+              .tools = acp::toolSetup(prompt.server),
+              .clientAppends = prompt.server.client.appendsOutput,
+              .beforeAnnouncement = [&server = prompt.server] { acp::takeReadyTitle(server); }}) {}
 
 void TurnUpdates::assistantOutput(const AssistantOutput& output) {
   using Kind = AssistantOutput::Kind;

@@ -13,8 +13,7 @@ namespace tarv {
 // One for each prompt, however many turns it takes.
 class TurnUpdates final : public TurnView {
  public:
-  // `tools`: of the session, lent.
-  explicit TurnUpdates(PromptContext& prompt, std::span<const ToolDef> tools = {});
+  explicit TurnUpdates(PromptContext& prompt);
 
   void assistantOutput(const AssistantOutput& output) override;
   void thought(std::string_view text) override;
