@@ -3,7 +3,8 @@
 namespace tarv {
 
 Result<std::optional<json::Value>> ClientRequests::ask(std::string_view method, std::string_view params,
-                                                       const CancelToken& cancel) {
+                                                       const CancelToken& cancel,
+                                                       std::optional<Time> deadline) {
   constexpr std::size_t most = 32;
   std::int64_t id = 0;
   {
@@ -15,9 +16,10 @@ Result<std::optional<json::Value>> ClientRequests::ask(std::string_view method, 
   }
   const auto sent = acp::writeRpcMessage(output_, RpcCall{id, method, params});
 
+  const auto late = [&] { return deadline && std::chrono::steady_clock::now() >= *deadline; };
   std::unique_lock lock(mutex_);
   const auto pending = pending_.find(id);
-  while (sent && !pending->second.done && !closed_ && !cancel.cancelled())
+  while (sent && !pending->second.done && !closed_ && !cancel.cancelled() && !late())
     settled_.wait_for(lock, std::chrono::milliseconds(20));
   const Pending answer = std::move(pending->second);
   pending_.erase(pending);
@@ -30,7 +32,7 @@ Result<std::optional<json::Value>> ClientRequests::ask(std::string_view method, 
     json::JsonWriter(about).beginObject().member("requestId", id).endObject();
     (void)acp::writeRpcMessage(output_, RpcNotification{"$/cancel_request", about});
   }
-  return fail(Error::Cancelled);
+  return fail(closed || cancel.cancelled() ? Error::Cancelled : Error::TimedOut);
 }
 
 void ClientRequests::settle(const RpcId& id, std::optional<json::Value> result) {

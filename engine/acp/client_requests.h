@@ -14,10 +14,11 @@ class ClientRequests {
   explicit ClientRequests(RpcOutput& output) : output_(output) {}
 
   // Asks, and waits for the answer: for as long as it takes the user. Nothing when the client answers with an
-  // error. Errors: Cancelled, and the client was told so; LimitExceeded (32 wait already); those of the
-  // output. `params` is JSON text.
+  // error. Errors: Cancelled and TimedOut, and the client was told so; PermissionRequestAlreadyPending (32
+  // wait already); those of the output. `params` is JSON text.
+  using Time = std::chrono::steady_clock::time_point;
   Result<std::optional<json::Value>> ask(std::string_view method, std::string_view params,
-                                         const CancelToken& cancel);
+                                         const CancelToken& cancel, std::optional<Time> deadline = {});
 
   // An answer of the client; one that nobody waits for is dropped.
   void settle(const RpcId& id, std::optional<json::Value> result);

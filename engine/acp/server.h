@@ -2,6 +2,7 @@
 #pragma once
 
 #include "engine/acp/client_requests.h"
+#include "engine/acp/host_tools.h"
 #include "engine/acp/pickers.h"
 #include "engine/acp/session.h"
 #include "engine/acp/steering.h"
@@ -28,6 +29,7 @@ struct AcpServer {
 
   const RunRequest options;  // of the command line; stands above the settings
   ClientCapabilities client;
+  HostTools hostTools;
   bool initialized = false;
   bool (*hasCommand)(std::string_view name) = nullptr;  // whether this tarv has it
 

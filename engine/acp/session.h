@@ -4,6 +4,7 @@
 #include <atomic>
 #include <memory>
 
+#include "engine/acp/tool_identities.h"
 #include "engine/agent/model/provider_memory.h"
 #include "engine/agent/model/title.h"
 #include "engine/agent/subagents/runtime.h"
@@ -39,6 +40,7 @@ struct AcpSession : RunBase {
   std::unique_ptr<PendingTitle> pendingTitle;
   bool titleAsked = false;                  // once in the session's life
   SeenNotices notices;                      // both
+  ToolIdentities toolIdentities;            // both
   std::vector<std::string> pendingNotices;  // for the user, once the client knows the session
 };
 

@@ -118,9 +118,10 @@ struct ArgumentProblem {
 // at run time from the host's list of tools, which keeps their texts.
 struct ToolDef {
   const ToolText* text = nullptr;
-  std::string_view subjectLabel;  // "file"; may be empty
-  std::string_view present;       // "Reading"
-  std::string_view past;          // "Read"
+  const json::Value* schema = nullptr;  // of a host's tool, in place of text->parameters
+  std::string_view subjectLabel;        // "file"; may be empty
+  std::string_view present;             // "Reading"
+  std::string_view past;                // "Read"
 
   ToolKind kind = ToolKind::read;
   ToolActivity activity = ToolActivity::none;

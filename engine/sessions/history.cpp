@@ -177,6 +177,7 @@ Result<LoadedSession> loadSession(const LogSource& source, const SessionLogState
     loaded.settings.permissions = TRY(parsePermissions(*permissions));
   loaded.settings.title = state.text(SetKey::title);
   loaded.settings.clientPrompt = state.text(SetKey::clientPrompt);
+  loaded.settings.toolIdentities = state.value(SetKey::toolIdentities);
   if (auto language = state.text(SetKey::language); language && !text::trim(*language).empty())
     loaded.language = text::trim(*language);
   loaded.workspace = state.text(SetKey::workspace).value_or("");

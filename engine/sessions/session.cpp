@@ -104,6 +104,11 @@ Result<> Session::setTitle(std::string_view title) {
   return {};
 }
 
+Result<> Session::setToolIdentities(std::string json) {
+  Lock lock(mutex_);
+  return set(SetKey::toolIdentities, std::move(json));
+}
+
 Result<> Session::recordChildren(std::vector<LogRecord> records) {
   TRY(journal_->commit(std::move(records)));
   return {};

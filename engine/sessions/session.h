@@ -29,6 +29,7 @@ struct SessionSettings {
   std::optional<PermissionState> permissions;
   std::optional<std::string> title;  // given by the client; else the first prompt gives one
   std::optional<std::string> clientPrompt;
+  std::optional<std::string> toolIdentities;  // of MCP tools, as JSON text: the protocol server's own
 };
 
 // As lists of sessions show it.
@@ -114,6 +115,7 @@ class Session {
   Result<> setBinding(const SessionBinding& binding);
   Result<> setPermissions(const PermissionState& permissions);
   Result<> setTitle(std::string_view title);
+  Result<> setToolIdentities(std::string json);
   Result<> setWorkspace(std::string_view folder);  // which it works in from now on
 
   // Its subagents, as the log knows them, and records of their work's beginning and end, which are on the

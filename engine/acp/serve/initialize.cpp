@@ -15,6 +15,7 @@ ClientCapabilities readCapabilities(const json::Value& params) {
   const json::Value* session = client->find("session");
   const json::Value* notices = session ? session->find("notices") : nullptr;
   out.notices = notices && notices->object();
+  out.appendsOutput = client->find("libtarv") != nullptr;  // the desktop
   out.configOptionUpdates = vendorFlag(*client, "configOptionUpdates");
   if (const json::Value* elicitation = client->find("elicitation")) {
     const auto takes = [&](std::string_view kind) {
@@ -61,6 +62,12 @@ RpcAnswer initialize(AcpServer& server, const json::Value& params) {
   const json::Value* version = params.find("protocolVersion");
   const auto number = version ? version->unsignedInteger() : std::nullopt;
   if (!number || *number > UINT16_MAX) return refuse(rpc::invalidParams, "Invalid initialize params");
+
+  const json::Value* capabilities = params.find("clientCapabilities");
+  const json::Value* own = capabilities ? capabilities->find("libtarv") : nullptr;
+  auto tools = HostTools::read(own ? own->find("tools") : nullptr);
+  if (!tools) return refuse(rpc::invalidParams, "Invalid initialize params");
+  server.hostTools = std::move(*tools);
 
   server.folder = TRY(fs::realPath("."));
   const LoadedSettings settings = TRY(settingsFor(server, server.folder, {}));

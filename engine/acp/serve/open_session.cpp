@@ -7,6 +7,7 @@
 #include "engine/acp/options/slash.h"
 #include "engine/acp/serve/session_params.h"
 #include "engine/acp/updates/replay.h"
+#include "engine/acp/updates/session_info.h"
 #include "engine/acp/updates/turn_updates.h"
 #include "engine/base/error_text.h"
 #include "engine/base/text/display_text.h"
@@ -66,17 +67,19 @@ Attached open(AcpServer& server, const std::string& id, const SessionParams* par
     return refuse(rpc::internalError, "Failed to persist session workspace rebind");
   session->clientInstructions = loaded->settings.clientPrompt.value_or("");
   session->restarted = !sessions::shellSessionsOf(loaded->history).empty();
+  session->toolIdentities.load(loaded->settings.toolIdentities.value_or(""));
   session->stored = std::move(*loaded);
   return attach(server, std::move(session));
 }
 
 // The members that every answer which opens a session has.
-std::string describeSession(AcpServer& server, bool isNew) {
+std::string describeSession(AcpServer& server, bool isNew, const ReplayedHistory& history = {}) {
   std::string answer;
   json::JsonWriter out(answer);
   out.beginObject();
   if (isNew) out.member("sessionId", server.session->id());
   writeSessionOptions(out, server);
+  history.write(out);
   out.endObject();
   return answer;
 }
@@ -101,9 +104,12 @@ RpcAnswer reopen(AcpServer& server, const json::Value& params, bool withHistory)
   if (!id || id->empty()) return refuse(rpc::invalidParams, "Missing sessionId");
   const SessionParams wanted = TRY(readSessionParams(server, params, false));
   TRY(open(server, *id, &wanted));
-  if (withHistory) TRY(replayHistory(server));
+  ReplayedHistory history;
+  if (withHistory) history = TRY(replayHistory(server, params));
   tellLeftOut(server, wanted);
-  return describeSession(server, false);
+  tellUndelivered(server);
+  TRY(sendTitle(server));
+  return describeSession(server, false, history);
 }
 
 }  // namespace

@@ -5,11 +5,14 @@
 
 namespace tarv::acp {
 
-ToolViewer::Setup toolSetup(const AcpServer& server) {
-  static const std::vector<ToolDef> tools{toolRows::readFile,  toolRows::editFile,      toolRows::writeFile,
-                                          toolRows::globFiles, toolRows::grepFiles,     toolRows::folderTree,
-                                          shell::toolRow(),    toolRows::readToolResult};
-  return {.tools = tools, .workspace = server.session->settings.workspace};
+ToolViewer::Setup toolSetup(const AcpServer& server, std::span<const ToolDef> tools) {
+  static const std::vector<ToolDef> builtIn{
+      toolRows::readFile,  toolRows::editFile,   toolRows::writeFile, toolRows::globFiles,
+      toolRows::grepFiles, toolRows::folderTree, shell::toolRow(),    toolRows::readToolResult};
+  const AcpSession& session = *server.session;
+  return {.tools = tools.empty() ? builtIn : tools,
+          .workspace = session.settings.workspace,
+          .identity = [&session](std::string_view name) { return session.toolIdentities.find(name); }};
 }
 
 }  // namespace tarv::acp

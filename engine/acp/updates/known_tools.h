@@ -6,6 +6,7 @@
 
 namespace tarv::acp {
 
-ToolViewer::Setup toolSetup(const AcpServer& server);
+// `tools`: those that it has now, if that is known.
+ToolViewer::Setup toolSetup(const AcpServer& server, std::span<const ToolDef> tools = {});
 
 }  // namespace tarv::acp

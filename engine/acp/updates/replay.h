@@ -18,7 +18,7 @@ struct ReplayedHistory {
 
 // For `session/load`, before its answer: the attached session's history, or its newest page alone where the
 // client asks for "historyPages".
-Result<ReplayedHistory> replayHistory(AcpServer& server, const json::Value& params = {});
+Result<ReplayedHistory> replayHistory(AcpServer& server, const json::Value& params);
 
 // `_tarv/session/history`: one page of it.
 RpcAnswer answerHistoryPage(AcpServer& server, const json::Value& params);

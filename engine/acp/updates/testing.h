@@ -3,9 +3,9 @@
 
 #include <fmt/format.h>
 
+#include "engine/acp/testing.h"
 #include "engine/acp/updates/update_sink.h"
 #include "engine/base/json/json.h"
-#include "engine/base/system/output.h"
 
 namespace tarv::acp::test {
 
@@ -58,27 +58,6 @@ class RecordedUpdates final : public UpdateSink {
   std::mutex mutex_;
   std::vector<std::string> updates_;
   std::map<std::string, std::size_t> messages_;
-};
-
-// What the server writes to its client, line by line.
-class ClientLines final : public output::Sink {
- public:
-  Result<> write(std::string_view text) override {
-    const std::lock_guard lock(mutex_);
-    if (broken) return fail(Error::OutputReaderGone);
-    text_ += text;
-    return {};
-  }
-  std::string lines() {
-    const std::lock_guard lock(mutex_);
-    return std::exchange(text_, {});
-  }
-
-  bool broken = false;
-
- private:
-  std::mutex mutex_;
-  std::string text_;
 };
 
 }  // namespace tarv::acp::test

@@ -9,6 +9,7 @@
 #include <string>
 #include <string_view>
 
+#include "engine/acp/tool_identities.h"
 #include "engine/conversation/tool.h"
 #include "engine/conversation/tool_def.h"
 #include "engine/conversation/tool_result.h"
@@ -18,15 +19,6 @@ namespace tarv::acp {
 // The client picks an icon and a verb by it.
 enum class ToolCallKind : std::uint8_t { read, edit, remove, move, search, execute, think, fetch, other };
 enum class ToolCallStatus : std::uint8_t { pending, inProgress, completed, failed };
-
-// The tool of an MCP server behind the name that the model calls.
-struct ToolIdentity {
-  std::string server;
-  std::string tool;
-  std::optional<std::string> title;  // as the server gives it
-
-  bool operator==(const ToolIdentity&) const = default;
-};
 
 struct ToolCallView {
   std::string id;

@@ -24,12 +24,12 @@ std::string idText(const RpcId& id) {
 
 }  // namespace
 
-TurnUpdates::TurnUpdates(PromptContext& prompt)
+TurnUpdates::TurnUpdates(PromptContext& prompt, std::span<const ToolDef> tools)
     : prompt_(prompt),
       client_(prompt.server),
       text_(client_, prompt.server.client.notices),
       calls_({.updates = client_,
-              .tools = acp::toolSetup(prompt.server),
+              .tools = acp::toolSetup(prompt.server, tools),
               .clientAppends = prompt.server.client.appendsOutput,
               .beforeAnnouncement = [&server = prompt.server] { acp::takeReadyTitle(server); }}) {}
 

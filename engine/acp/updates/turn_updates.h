@@ -13,7 +13,8 @@ namespace tarv {
 // One for each prompt, however many turns it takes.
 class TurnUpdates final : public TurnView {
  public:
-  explicit TurnUpdates(PromptContext& prompt);
+  // `tools`: of the session, lent.
+  TurnUpdates(PromptContext& prompt, std::span<const ToolDef> tools);
 
   void assistantOutput(const AssistantOutput& output) override;
   void thought(std::string_view text) override;

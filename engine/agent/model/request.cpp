@@ -25,9 +25,12 @@ std::vector<ToolDeclaration> declarations(std::span<const ToolDef> tools) {
   std::vector<ToolDeclaration> declared;
   declared.reserve(tools.size());
   for (const ToolDef& tool : tools) {
-    declared.push_back({.name = std::string(tool.name()),
-                        .description = std::string(tool.text->description),
-                        .schema = tool.text->parameters});
+    ToolDeclaration& one =
+        declared.emplace_back(ToolDeclaration{.name = std::string(tool.name()),
+                                              .description = std::string(tool.text->description),
+                                              .schema = tool.text->parameters});
+    // The host's list of tools outlives every request.
+    if (tool.schema) one.schema = std::shared_ptr<const json::Value>(std::shared_ptr<void>(), tool.schema);
   }
   return declared;
 }
