@@ -67,13 +67,10 @@ Result<std::unique_ptr<HostTools::Tool>> HostTools::readTool(const json::Value& 
   return tool;
 }
 
-std::vector<ToolDef> HostTools::joinedTo(std::span<const ToolDef> builtIn) const {
-  std::vector<ToolDef> joined;
-  for (const ToolDef& tool : builtIn) {
-    if (!schemaOf(tool.name())) joined.push_back(tool);
-  }
-  for (const auto& tool : tools_) joined.push_back(tool->row);
-  return joined;
+std::vector<ToolDef> HostTools::rows() const {
+  std::vector<ToolDef> rows;
+  for (const auto& tool : tools_) rows.push_back(tool->row);
+  return rows;
 }
 
 const json::Value* HostTools::schemaOf(std::string_view name) const {

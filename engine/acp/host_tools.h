@@ -2,7 +2,6 @@
 #pragma once
 
 #include <memory>
-#include <span>
 
 #include "engine/base/error.h"
 #include "engine/conversation/tool_def.h"
@@ -16,9 +15,8 @@ class HostTools {
   static Result<HostTools> read(const json::Value* declarations);
 
   bool empty() const { return tools_.empty(); }
-  // The built-in tools, without those that the client replaces, and the client's behind them. Lent: valid as
-  // long as this lives.
-  std::vector<ToolDef> joinedTo(std::span<const ToolDef> builtIn) const;
+  // For the table of a run. Lent: valid as long as this lives.
+  std::vector<ToolDef> rows() const;
   // What it takes; null for a tool that is not the client's.
   const json::Value* schemaOf(std::string_view name) const;
 

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "engine/conversation/tool_context.h"
-#include "engine/tools/rows.h"
 
 namespace tarv {
 namespace {
@@ -13,17 +12,16 @@ Result<HostTools> read(std::string_view declarations) {
   return HostTools::read(&list);
 }
 
-TEST(HostTools, StandBesideTheBuiltInOnes) {
+TEST(HostTools, AreCarriedOutByTheClient) {
   const auto host =
       read(R"([{"name":"read_file","description":"Reads","inputSchema":{"type":"object"},"idempotent":true},)"
            R"({"name":"notify","description":"Tells","inputSchema":{}}])");
   ASSERT_TRUE(host);
-  const std::vector<ToolDef> builtIn{toolRows::readFile, toolRows::editFile};
-  const std::vector<ToolDef> tools = host->joinedTo(builtIn);
+  const std::vector<ToolDef> tools = host->rows();
   std::string names;
   for (const ToolDef& tool : tools)
     names += std::string(tool.name()) + (tool.declaredReadOnly ? "(reads) " : " ");
-  EXPECT_EQ(names, "edit_file read_file(reads) notify ");
+  EXPECT_EQ(names, "read_file(reads) notify ");
 
   ToolContext context;
   context.tools = tools;

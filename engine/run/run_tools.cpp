@@ -12,11 +12,13 @@ namespace tarv {
 namespace {
 
 // LATER: the toolbox, which holds those that the settings offer on demand only.
-std::vector<ToolDef> toolsFor(bool saves) {
+std::vector<ToolDef> toolsFor(bool saves, std::span<const ToolDef> hostTools) {
   std::vector<ToolDef> tools{toolRows::readFile,  toolRows::editFile,  toolRows::writeFile,
                              toolRows::globFiles, toolRows::grepFiles, toolRows::folderTree,
                              shell::toolRow()};
   if (saves) tools.push_back(toolRows::readToolResult);
+  std::erase_if(tools, [&](const ToolDef& tool) { return ToolDef::find(hostTools, tool.name()); });
+  std::ranges::copy(hostTools, std::back_inserter(tools));
   return tools;
 }
 
@@ -24,7 +26,7 @@ std::vector<ToolDef> toolsFor(bool saves) {
 
 RunTools::RunTools(const Setup& setup)
     : base_(setup.base),
-      tools_(toolsFor(setup.session)),
+      tools_(toolsFor(setup.session, setup.hostTools)),
       permissions_({.rules = base_.settings.permissionRules,
                     .workspace = base_.settings.workspace,
                     .addedFolders = base_.addedFolders,

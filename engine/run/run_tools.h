@@ -20,6 +20,7 @@ class RunTools : public TurnTools {
     sessions::Session* session = nullptr;  // null: nothing is saved
     PermissionState stored = {};           // the user's answers in earlier runs of the session
     std::optional<std::uint64_t> commandLimitMs = {};
+    std::span<const ToolDef> hostTools = {};  // carried out by the client, in place of ours of the same names
   };
   explicit RunTools(const Setup& setup);
 

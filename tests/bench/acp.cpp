@@ -24,7 +24,7 @@ std::int64_t nowNs() {
   return Clock::now().time_since_epoch().count();
 }
 
-// Each word is the time at which it was sent.
+// Each piece says when it was sent.
 void speak(test::Connection& connection) {
   const std::string head = connection.readUntil("\r\n\r\n");
   const std::size_t length = head.find("ontent-Length: ");
@@ -39,7 +39,7 @@ void speak(test::Connection& connection) {
   send(writer->begin(answer));
   for (int i = 0; i < words; ++i) {
     connection.sleep(std::chrono::milliseconds(2));
-    if (!send(writer->text(std::to_string(nowNs()) + " "))) return;
+    if (!send(writer->text(fmt::format("at {} ", nowNs())))) return;
   }
   send(writer->end(answer));
   connection.send("0\r\n\r\n");
@@ -146,8 +146,9 @@ int main() {
     const json::Value* update = params ? params->find("update") : nullptr;
     if (!update || json::textMember(*update, "sessionUpdate") != "agent_message_chunk") continue;
     const std::string text(json::textMember(*update->find("content"), "text"));
-    if (const std::int64_t sent = std::strtoll(text.c_str(), nullptr, 10))
-      delays.push_back(static_cast<double>(now - sent) / 1e6);
+    const std::size_t at = text.find("at ");
+    const std::int64_t sent = at == text.npos ? 0 : std::strtoll(text.c_str() + at + 3, nullptr, 10);
+    if (sent) delays.push_back(static_cast<double>(now - sent) / 1e6);
   }
   if (delays.empty()) return fmt::print("no word came\n"), 1;
   print("a streamed word", std::move(delays));

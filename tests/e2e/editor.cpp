@@ -97,7 +97,7 @@ json::Value Editor::answer(std::int64_t id) {
 }
 
 const std::string& Editor::open() {
-  ask("initialize", R"({"protocolVersion":1,"clientCapabilities":{}})");
+  ask("initialize", fmt::format(R"({{"protocolVersion":1,"clientCapabilities":{}}})", capabilities));
   const json::Value opened =
       ask("session/new", fmt::format(R"({{"cwd":{},"mcpServers":[]}})", jsonText(tarv_.workspace.path())));
   const json::Value* result = opened.find("result");

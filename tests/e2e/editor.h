@@ -38,6 +38,7 @@ class Editor {
   // Ends the input and waits: the exit status.
   int end();
 
+  std::string capabilities = "{}";  // what the client says of itself, for open()
   std::string session;
   std::vector<json::Value> updates;
   // The answer to a request for permission: an option's id. "": none is given yet.

@@ -1,5 +1,6 @@
 #include "engine/acp/serve/session_tools.h"
 
+#include "engine/acp/host_tool_call.h"
 #include "engine/acp/serve/user_questions.h"
 
 namespace tarv {
@@ -7,7 +8,8 @@ namespace tarv {
 SessionTools::SessionTools(AcpServer& server, AcpSession& session)
     : RunTools({.base = session,
                 .session = session.store.get(),
-                .stored = session.stored.settings.permissions.value_or(PermissionState())}),
+                .stored = session.stored.settings.permissions.value_or(PermissionState()),
+                .hostTools = server.hostTools.rows()}),
       server_(server),
       session_(session) {}
 
@@ -36,6 +38,7 @@ void SessionTools::follow(ToolContext& context) {
   context.notice = [updates = updates_](std::string_view text) {
     updates->notice(text, NoticeLevel::info, false);
   };
+  context.runHostTool = [this](const ToolCall& call) { return acp::callHostTool(server_, call, cancel_); };
   context.ask = [this](const std::vector<AskQuestion>& questions) {
     return acp::askQuestions(server_, questions, cancel_);
   };

@@ -26,7 +26,8 @@ class TurnUpdates final : public TurnView {
   void toolEvent(const ToolEvent& event) override { calls_.onEvent(event); }
   void turnFinished(std::uint64_t turnId, TurnEnd end, std::optional<StopReason> stop) override;
 
-  void contextUse(std::optional<std::uint64_t> inputTokens, std::optional<std::uint64_t> outputTokens);
+  void contextUse(std::optional<std::uint64_t> inputTokens,
+                  std::optional<std::uint64_t> outputTokens) override;
   // What the user wrote while the turn ran; the client shows it where the turn takes it in.
   Result<TakenSteering> takeSteering(SteeringBoundary boundary);
   // The requests that brought it, to be answered with the prompt.
