@@ -133,6 +133,32 @@ TEST(AcpUpdates, TellAWholeTurnInItsOrder) {
   EXPECT_EQ(transcript(client.updates, tarv), loadedAgain);
 }
 
+TEST(AcpUpdates, WordsThatNoTurnHasTakenInAreNotLost) {
+  ScriptedModel model({ModelAnswer().say("I ").hang()});
+  Tarv tarv;
+  tarv.useModel(model);
+  std::string session;
+  {
+    Editor client(tarv);
+    session = client.open();
+    client.request("session/prompt", client.prompt("Mend it."));
+    while (client.said().empty() && !client.next().isNull()) {
+    }
+    std::string words = client.prompt("The other file, too.");
+    words.pop_back();
+    client.request("session/prompt", words + R"(,"_meta":{"tarv":{"steer":true}}})");
+    client.ask("session/list", "{}");  // it has read the words by then
+    client.process().terminate(true);
+  }
+  Editor client(tarv);
+  client.ask("initialize", R"({"protocolVersion":1,"clientCapabilities":{}})");
+  client.ask("session/load", fmt::format(R"({{"sessionId":"{}","cwd":"{}","mcpServers":[]}})", session,
+                                         tarv.workspace.path()));
+  EXPECT_TRUE(client.said().contains(
+      "1 prompt you sent before tarv stopped was not delivered:\n\nThe other file, too."))
+      << client.said();
+}
+
 // The desktop's own tools stand beside the engine's.
 TEST(AcpUpdates, ClientsCarryOutTheirTools) {
   ScriptedModel model({call("notify", R"({"text":"hi","times":"2"})"), say("Told.")});

@@ -46,9 +46,15 @@ std::expected<SteerFate, RpcError> queueText(AcpServer& server, const RpcRequest
   const json::Value* inputId = vendorMeta(request.params, "inputId");
   const std::string* id = inputId ? inputId->string() : nullptr;
   const bool named = id && text::isName(*id, 128, "-._");
-  const auto queued = server.steering.push(
-      {.text = std::move(text), .request = request.id, .inputId = named ? *id : std::string()});
+  // Should tarv stop before a turn has taken it in, the user reads of it when the session opens again.
+  sessions::Session& store = *server.session->store;
+  const std::uint64_t number = store.acceptInput(text).value_or(0);
+  const auto queued = server.steering.push({.text = std::move(text),
+                                            .request = request.id,
+                                            .inputId = named ? *id : std::string(),
+                                            .inputSeq = number});
   if (queued) return SteerFate::settled;
+  if (number != 0) (void)store.withdrawInput(number);
   if (queued.error() == Error::SteeringNotActive) return SteerFate::ownPrompt;
   return std::unexpected(steerRefusal(queued.error()));
 }

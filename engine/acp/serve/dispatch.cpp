@@ -113,8 +113,9 @@ void Dispatcher::cancelRequest(const json::Value& params) {
   const RpcId id = acp::readId(params, "requestId");
   if (id == RpcId()) return;
   if (prompts_.running() && prompts_.isFor(id)) return prompts_.cancel();
-  if (server_.steering.remove(id)) {
+  if (const auto taken = server_.steering.remove(id)) {
     (void)send(id, acp::steeringResult(StopReason::cancelled, "dropped"));
+    if (taken->inputSeq != 0) (void)server_.session->store->withdrawInput(taken->inputSeq);
   }
 }
 

@@ -112,7 +112,9 @@ void answerPrompt(AcpServer& server, const RpcId& request, const PromptOutcome& 
                         "Steering prompt was not delivered because the turn ended first; send it "
                         "as a new prompt")};
   for (const QueuedSteering& left : dropped) {
-    (void)answer(left.request, cancelled ? outcome : tooLate, steeringResult(outcome.stop, "dropped"));
+    const auto told =
+        answer(left.request, cancelled ? outcome : tooLate, steeringResult(outcome.stop, "dropped"));
+    if (told && left.inputSeq != 0) (void)server.session->store->withdrawInput(left.inputSeq);
   }
 }
 
