@@ -55,6 +55,19 @@ TEST_F(Login, AKeyThatIsNotTakenIsNotKept) {
   EXPECT_FALSE(fs::exists(tarv.home.folder(), ".tarv/api-key"));
 }
 
+TEST_F(Login, AGeminiKeyLeadsToAnAnswerOfGoogle) {
+  tarv.environment["TARV_TEST_GEMINI_BASE_URL"] = model.url();
+  model.serve("/v1beta/models", "{}", 400);
+  EXPECT_THAT(pasteKey("login google --api-key"), HasSubstr("Nothing was stored."));
+  model.serve("/v1beta/models",
+              R"({"models":[{"name":"models/gemini-5","supportedGenerationMethods":["generateContent"]}]})");
+  EXPECT_THAT(pasteKey("login google --api-key"), HasSubstr("New chats now use Google with gemini-5."));
+  const Ended ended = tarv.run({"ask", "hi"});
+  EXPECT_EQ(ended.output, "hello\n") << ended.errors;
+  EXPECT_EQ(model.request(0).header("x-goog-api-key"), key);
+  EXPECT_EQ(text(model.request(0).json, "model"), "gemini-5");
+}
+
 TEST_F(Login, NobodyIsAskedWithoutATerminal) {
   const Ended run = tarv.run({"login", "--api-key"}, std::string(key) + "\n");
   EXPECT_EQ(run.status, 1);
