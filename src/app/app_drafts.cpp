@@ -26,12 +26,16 @@ void TarvApp::save_draft(std::string text, Cx& cx) {
   unsaved_drafts_.insert(work.cwd);
   if (!draft_saver_.is_done()) return;
   draft_saver_ = ui::start_task(cx, [&app = cx.app(), weak = cx.weak()]() -> ui::Task<> {
-    co_await ui::wait_ms(app, settle_ms);
-    std::map<std::string, std::string> drafts;
-    weak.update(app, [&](TarvApp& self, Cx&) { drafts = self.take_unsaved_drafts(); });
-    const auto save = [drafts] { return save_drafts(drafts); };
-    const Outcome<> saved = co_await ui::run_in_background(app, save);
-    if (!saved) weak.update(app, [&](TarvApp& self, Cx& cx) { self.show_notice(saved.error(), cx); });
+    // Also what is typed while it saves.
+    while (true) {
+      co_await ui::wait_ms(app, settle_ms);
+      std::map<std::string, std::string> drafts;
+      weak.update(app, [&](TarvApp& self, Cx&) { drafts = self.take_unsaved_drafts(); });
+      if (drafts.empty()) co_return;
+      const auto save = [drafts] { return save_drafts(drafts); };
+      const Outcome<> saved = co_await ui::run_in_background(app, save);
+      if (!saved) weak.update(app, [&](TarvApp& self, Cx& cx) { self.show_notice(saved.error(), cx); });
+    }
   });
 }
 

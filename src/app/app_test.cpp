@@ -51,6 +51,7 @@ TEST_F(Application, SendsAPromptAndShowsTheReplyAsItComes) {
   EXPECT_TRUE(task().running);
 
   test.advance(5000);
+  EXPECT_FALSE(db::get_draft(folder.path("work")));  // another window would show it
   first.finish();
   test.draw();
   EXPECT_FALSE(task().running);

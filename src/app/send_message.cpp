@@ -24,6 +24,7 @@ bool TarvApp::can_send(Cx& cx) {
   const TaskState* task = work.active_thread();
   if (!work.open_session && engines.provider_missing) {
     open_settings(SettingsPage::providers, cx);
+    window.notice = engines.told;
     engines.preparing = nullptr;
     refresh_project_context(cx);  // the user may have set one up meanwhile
     return false;
