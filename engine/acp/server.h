@@ -16,6 +16,7 @@ struct ClientCapabilities {
   bool configOptionUpdates = false;  // wants to be told when its pickers change
   bool formElicitation = false;
   bool urlElicitation = false;
+  std::string instructions;  // for the model, in every session; may be empty
 };
 
 // Its thread reads requests and answers all but prompts, which run on a thread of their own.

@@ -46,6 +46,7 @@ std::vector<std::string> instructions(const PromptRun& run) {
   ProjectInstructions rules = run.tools.beginTurn(run.history);
   for (const std::string& notice : rules.notices) run.view.notice(notice, NoticeLevel::info, true);
   if (!rules.text.empty()) texts.push_back(std::move(rules.text));
+  if (!run.sessionInstructions.empty()) texts.emplace_back(run.sessionInstructions);
   if (!run.clientInstructions.empty()) {
     texts.push_back(fmt::format("<client_instructions>\n{}\n</client_instructions>", run.clientInstructions));
   }

@@ -19,9 +19,10 @@ struct PromptRun {
   AgentRuntime& runtime;
   CancelToken cancel;
 
-  std::optional<std::string_view> system;    // in place of the built-in prompt
-  std::string_view clientInstructions = {};  // may be empty
-  bool interactive = false;                  // somebody can answer questions
+  std::optional<std::string_view> system;     // in place of the built-in prompt
+  std::string_view sessionInstructions = {};  // of the session; may be empty, as those of the client
+  std::string_view clientInstructions = {};
+  bool interactive = false;  // somebody can answer questions
   std::function<Result<TakenSteering>(SteeringBoundary)> takeSteering;
 };
 

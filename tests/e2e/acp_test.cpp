@@ -177,6 +177,42 @@ TEST(Acp, EachMistakeHasItsAnswerAndTheServerGoesOn) {
   EXPECT_EQ(stopOf(client.ask("session/prompt", client.prompt("Hi."))), "end_turn");
 }
 
+TEST(Acp, InstructionsOfTheClientReachTheModel) {
+  ScriptedModel model({say("Aye.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  Editor client(tarv);
+  client.ask(
+      "initialize",
+      R"({"protocolVersion":1,"clientCapabilities":{"libtarv":{"instructions":"Speak like a sailor."}}})");
+  client.session =
+      text(*client
+                .ask("session/new", R"({"mcpServers":[],"systemPrompt":{"mode":"append","content":)"
+                                    R"([{"type":"text","text":"You are on a ship."}]}})")
+                .find("result"),
+           "sessionId");
+  EXPECT_EQ(stopOf(client.ask("session/prompt", client.prompt("Hoist the sails."))), "end_turn");
+  const std::string sent = model.request(0).body;
+  EXPECT_NE(sent.find("You are on a ship."), std::string::npos);
+  EXPECT_NE(sent.find(R"(<client_instructions>\nSpeak like a sailor.\n</client_instructions>)"),
+            std::string::npos);
+}
+
+TEST(Acp, ASessionIsOpenInOnePlaceOnly) {
+  ScriptedModel model({say("Hello.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  Editor first(tarv), second(tarv);
+  first.open();
+  first.ask("session/prompt", first.prompt("Hi."));
+  second.open();
+  const json::Value refused = second.ask("session/load", first.withSession());
+  EXPECT_NE(json::toText(refused).find(fmt::format(
+                R"("message":"Session is busy","data":{{"_meta":{{"tarv":{{"holderPid":{})", first.pid())),
+            std::string::npos)
+      << json::toText(refused);
+}
+
 TEST(Acp, AClientThatGoesAwayLeavesNothingRunning) {
   ScriptedModel model({call("shell", R"({"action":"run","command":"echo $$ > pid; sleep 60"})")});
   Tarv tarv;

@@ -28,6 +28,17 @@ ClientCapabilities readCapabilities(const json::Value& params) {
   return out;
 }
 
+std::expected<std::string, RpcError> readInstructions(const json::Value& params) {
+  constexpr std::size_t most = 65536;
+  const json::Value* client = params.find("clientCapabilities");
+  const json::Value* own = client ? client->find("libtarv") : nullptr;
+  const json::Value* instructions = own ? own->find("instructions") : nullptr;
+  if (!instructions) return {};
+  if (!instructions->string() || instructions->string()->size() > most)
+    return refuse(rpc::invalidParams, "Invalid initialize params");
+  return *instructions->string();
+}
+
 std::string describeServer() {
   std::string text;
   json::JsonWriter out(text);
@@ -75,6 +86,7 @@ RpcAnswer initialize(AcpServer& server, const json::Value& params) {
   if (settings.userHome) server.store = std::make_shared<sessions::SessionStore>(*settings.userHome);
   server.startupNotices = noticesOf(settings);
   server.client = readCapabilities(params);
+  server.client.instructions = TRY(readInstructions(params));
   server.initialized = true;
   return describeServer();
 }

@@ -10,7 +10,9 @@
 #include "engine/acp/updates/session_info.h"
 #include "engine/acp/updates/turn_updates.h"
 #include "engine/base/error_text.h"
+#include "engine/base/files/files.h"
 #include "engine/base/text/display_text.h"
+#include "engine/base/text/text.h"
 #include "engine/sessions/open.h"
 
 namespace tarv::acp {
@@ -49,6 +51,22 @@ RpcError loadFailure(Error error) {
   }
 }
 
+// The process that works in it, as the session's lock says.
+std::optional<std::int64_t> holderOf(AcpServer& server, const std::string& id) {
+  const auto folder = server.store->sessionFolder(id);
+  const auto lock = folder && *folder ? fs::readFile(**folder, "lock") : fail(Error::NotFound);
+  if (!lock) return std::nullopt;
+  const auto pid = json::parse(text::trim(*lock));
+  return pid ? pid->integer() : std::nullopt;
+}
+
+// The desktop names no model for what it imports from other programs.
+std::optional<SessionBinding> bindingOf(const std::string& id, const sessions::SessionSettings& settings) {
+  const auto& binding = settings.binding;
+  const bool imported = binding && id.starts_with("imp-") && binding->model.model == "tarv-import-default";
+  return imported ? std::nullopt : binding;
+}
+
 // In the folder that the client named, else in its own.
 Attached open(AcpServer& server, const std::string& id, const SessionParams* params) {
   if (!server.store) return refuse(rpc::internalError, "Session store not available");
@@ -56,13 +74,17 @@ Attached open(AcpServer& server, const std::string& id, const SessionParams* par
   auto session = std::make_unique<AcpSession>();
   auto store = sessions::resumeSession(server.store, {sessions::ResumeTarget::Kind::id, id}, server.folder,
                                        {.host = SessionHost::acp});
-  if (!store) return std::unexpected(loadFailure(store.error()));
+  if (!store) {
+    RpcError failure = loadFailure(store.error());
+    if (store.error() == Error::SessionBusy) failure.data = RpcErrorData{.holderPid = holderOf(server, id)};
+    return std::unexpected(std::move(failure));
+  }
   session->store = std::move(*store);
   auto loaded = session->store->load();
   if (!loaded) return std::unexpected(loadFailure(loaded.error()));
   const bool moves = params && params->folderChosen && params->folder != loaded->workspace;
   const std::string folder = moves ? params->folder : loaded->workspace;
-  session->settings = TRY(settingsFor(server, folder, loaded->settings.binding));
+  session->settings = TRY(settingsFor(server, folder, bindingOf(id, loaded->settings)));
   if (moves && !session->store->setWorkspace(folder))
     return refuse(rpc::internalError, "Failed to persist session workspace rebind");
   session->clientInstructions = loaded->settings.clientPrompt.value_or("");

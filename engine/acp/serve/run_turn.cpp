@@ -54,7 +54,8 @@ std::expected<PromptOutcome, RpcError> runTurns(PromptContext& context, ParsedPr
       .memory = session.memory,
       .runtime = runtime,
       .cancel = context.cancel,
-      .clientInstructions = session.clientInstructions,
+      .sessionInstructions = session.clientInstructions,
+      .clientInstructions = context.server.client.instructions,
       .interactive = true,
       .takeSteering = [&](SteeringBoundary boundary) { return updates.takeSteering(boundary); }};
   const TurnResult turn = answerPrompt(run, std::move(first));
