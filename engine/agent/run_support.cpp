@@ -5,6 +5,7 @@
 #include "engine/auth/status.h"
 #include "engine/base/system/trace.h"
 #include "engine/base/text/text.h"
+#include "engine/providers/error_words.h"
 #include "engine/providers/failure.h"
 
 namespace tarv::run {
@@ -19,10 +20,10 @@ std::string_view runEndName(RunEnd reason) {
 
 std::string refusalText(int status, std::string_view said, std::optional<CredentialKind> credential,
                         const ConfiguredProvider* connection) {
-  const bool denied = status == 401 || status == 403;
-  const std::string failure =
-      providers::describeFailure(status, said, denied ? "API access denied" : "API request failed");
-  if (status != 401 || !credential) return failure;
+  const bool wrongKey = providers::failureKind(status, said) == ProviderErrorKind::unauthorized;
+  const std::string failure = providers::describeFailure(
+      status, said, wrongKey || status == 403 ? "API access denied" : "API request failed");
+  if (!wrongKey || !credential) return failure;
   return fmt::format("{}. {}", text::trim(failure, "."), auth::adviceAfterRefusal(*credential, connection));
 }
 

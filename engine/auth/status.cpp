@@ -139,8 +139,9 @@ std::string adviceAfterRefusal(CredentialKind kind, const ConfiguredProvider* co
 std::optional<std::string> describeMissingCredential(const CredentialRequest& request,
                                                      const CredentialResolution& resolution) {
   if (resolution.credential) {
-    if (text::isOneLine(resolution.credential->secret.view())) return {};
-    return "The API key holds a line break or another character that can't be sent. " +
+    const auto canBeSent = [](char c) { return c > ' ' && c <= '~'; };
+    if (std::ranges::all_of(resolution.credential->secret.view(), canBeSent)) return {};
+    return "The API key holds a blank, a line break or another character that can't be sent. " +
            adviceAfterRefusal(resolution.credential->kind, request.connection);
   }
   if (resolution.storedKey == Source::unreadable) {

@@ -1,6 +1,7 @@
 #include "engine/commands/ask_view.h"
 
 #include "engine/agent/run_support.h"
+#include "engine/providers/failure.h"
 
 namespace tarv {
 
@@ -16,7 +17,8 @@ void AskView::event(const AgentEvent& event) {
 
 std::string AskView::providerError(int status, std::string_view said,
                                    std::optional<CredentialKind> credential) {
-  if (status == 401 && credential) result_.authFailure = AskAuthFailure{*credential, status};
+  const bool wrongKey = providers::failureKind(status, said) == ProviderErrorKind::unauthorized;
+  if (wrongKey && credential) result_.authFailure = AskAuthFailure{*credential, status};
   const auto& connection = base_.settings.connection;
   return run::refusalText(status, said, credential, connection ? &*connection : nullptr);
 }

@@ -27,7 +27,7 @@ struct ModelMessage {
   bool injected = false;
   bool sealed = false;    // an event of a subagent or monitor: takes no image list and no injected context
   bool steering = false;  // the user's live update to a running turn
-  bool cacheBreakpoint = false;  // system messages: ask the provider to cache up to here
+  bool cacheBreakpoint = false;  // ask the provider to cache up to here
 
   std::string text;
   std::vector<ImageEntry> images;  // user messages

@@ -7,6 +7,13 @@ namespace {
 
 using Reason = RetryState::Reason;
 
+std::string remaining(const RetryState& state, std::uint64_t now) {
+  const std::uint64_t left = since(now, state.nextAt);
+  return formatDuration(std::max<std::uint64_t>(1, left / 1000 + (left % 1000 != 0)));
+}
+
+}  // namespace
+
 std::string_view classLabel(std::optional<FailureClass> failure) {
   switch (failure.value_or(FailureClass::quota)) {
     case FailureClass::offline:
@@ -29,13 +36,6 @@ std::string_view classLabel(std::optional<FailureClass> failure) {
       return "Retrying";
   }
 }
-
-std::string remaining(const RetryState& state, std::uint64_t now) {
-  const std::uint64_t left = since(now, state.nextAt);
-  return formatDuration(std::max<std::uint64_t>(1, left / 1000 + (left % 1000 != 0)));
-}
-
-}  // namespace
 
 std::string_view failureLabel(const RetryState& state) {
   return state.label.empty() ? classLabel(state.failure) : std::string_view(state.label);

@@ -5,6 +5,9 @@
 
 namespace tarv::conversation {
 
+// "Rate limited"
+std::string_view classLabel(std::optional<FailureClass> failure);
+
 RetryNotice retryingNotice(const RetryState& state);
 RetryNotice countdownNotice(const RetryState& state, std::uint64_t now);
 RetryNotice signInNotice(const RetryState& state, std::uint64_t now);

@@ -41,8 +41,8 @@ struct Request {
 
   CancelToken cancel;                // ends the exchange with Cancelled
   std::optional<Instant> deadline;   // of the whole exchange: Timeout
-  Milliseconds connectLimit{30000};  // name, connection, proxy and TLS: Timeout
-  // From the open connection to the response head: Timeout. Without it the stall limit counts there too.
+  Milliseconds connectLimit{30000};  // name, connection, proxy and TLS: ConnectionSetupTimedOut
+  // From the request's last byte to the response head: Timeout. Without it the stall limit counts there too.
   std::optional<Milliseconds> firstResponseLimit;
   std::optional<Milliseconds> stallLimit;  // the longest time without progress: StreamStalled
 };

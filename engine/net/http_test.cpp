@@ -73,7 +73,7 @@ class HttpEnvironment : public testing::Environment {
     setenv("no_proxy", "name.invalid,slow.invalid", 1);
 
     const std::string path = testing::TempDir() + "tarv-http-test-roots.pem";
-    ASSERT_TRUE(fs::writeFile(fs::here, path, knownAuthority().pem()));
+    ASSERT_TRUE(fs::writeFile(fs::here, path, test::TlsAuthority("Known").pem() + knownAuthority().pem()));
     setenv("SSL_CERT_FILE", path.c_str(), 1);
   }
   void TearDown() override { proxy_.reset(); }
@@ -279,8 +279,8 @@ TEST_F(HttpWaitTest, EachStageHasItsLimit) {
     const auto start = Clock::now();
     Exchange exchange;
     const Result<> result = run(exchange, request);
-    EXPECT_EQ(result.error(), wait.stage == Stage::streaming ? Error::StreamStalled : Error::Timeout)
-        << wait.name;
+    constexpr Error errors[] = {Error::ConnectionSetupTimedOut, Error::Timeout, Error::StreamStalled};
+    EXPECT_EQ(result.error(), errors[static_cast<int>(wait.stage)]) << wait.name;
     EXPECT_EQ(exchange.stage(), wait.stage) << wait.name;
     EXPECT_GE(Clock::now() - start, 60ms) << wait.name;
 

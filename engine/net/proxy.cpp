@@ -44,6 +44,24 @@ std::string readNoProxy(const Variable& variable) {
   return std::string(kept);
 }
 
+// An IPv6 address may stand without its brackets here.
+std::optional<native::IpAddress> readAddress(std::string_view text) {
+  const bool bare = text.contains(':') && !text.starts_with('[');
+  return url::hostAddress(bare ? "[" + std::string(text) + "]" : std::string(text));
+}
+
+// "10.0.0.0/8"
+bool isInRange(std::string_view range, const native::IpAddress& address) {
+  const auto network = readAddress(text::next(range, '/'));
+  const auto bits = text::parseNumber<unsigned>(range);
+  if (!network || !bits || network->ipv6 != address.ipv6 || *bits > (address.ipv6 ? 128u : 32u)) return false;
+  for (unsigned bit = 0; bit < *bits; ++bit) {
+    const auto differs = network->bytes[bit / 8] ^ address.bytes[bit / 8];
+    if (differs >> (7 - bit % 8) & 1) return false;
+  }
+  return true;
+}
+
 }  // namespace
 
 ParsedProxy parseProxy(std::string_view text) {
@@ -79,9 +97,9 @@ ParsedProxy parseProxy(std::string_view text) {
   return {.proxy = std::move(proxy), .unsupportedScheme = {}};
 }
 
-const Proxy* ProxySettings::choose(bool encrypted, std::string_view host) const {
+const Proxy* ProxySettings::choose(bool encrypted, std::string_view host, std::string_view port) const {
   const auto& proxy = encrypted ? https : http;
-  return proxy && !noProxyMatches(noProxy, host) ? &*proxy : nullptr;
+  return proxy && !noProxyMatches(noProxy, host, port) ? &*proxy : nullptr;
 }
 
 ProxySettings readProxySettings(GetVariable get) {
@@ -95,14 +113,23 @@ const ProxySettings& proxyFromEnvironment() {
   return settings;
 }
 
-bool noProxyMatches(std::string_view list, std::string_view host) {
+bool noProxyMatches(std::string_view list, std::string_view host, std::string_view port) {
   if (hostIsLoopback(host)) return true;
-  if (host.starts_with('[')) host = host.substr(1, host.size() - 2);
+  const auto address = readAddress(host);
 
   while (!list.empty()) {
     auto entry = text::trim(text::next(list, ','), blanks);
     if (entry == "*") return true;
-    if (entry.find_first_of("/:") != std::string_view::npos) continue;
+    if (entry.contains('/')) {
+      if (address && isInRange(entry, *address)) return true;
+      continue;
+    }
+    // A port stands behind the only colon, or behind the bracket of an IPv6 address.
+    const auto colon = entry.rfind(':');
+    const bool hasPort = colon != entry.npos && (entry.find(':') == colon || entry[colon - 1] == ']');
+    if (hasPort && entry.substr(colon + 1) != port) continue;
+    if (hasPort) entry = entry.substr(0, colon);
+    if (address && readAddress(entry) == address) return true;
     while (entry.starts_with('.')) entry.remove_prefix(1);
     if (entry.empty() || host.size() < entry.size()) continue;
     const auto rest = host.substr(0, host.size() - entry.size());

@@ -30,15 +30,15 @@ struct ProxySettings {
   std::string noProxy;
 
   // Null when the request goes straight to its host.
-  const Proxy* choose(bool encrypted, std::string_view host) const;
+  const Proxy* choose(bool encrypted, std::string_view host, std::string_view port = {}) const;
 };
 using GetVariable = std::optional<std::string_view> (*)(std::string_view name);
 ProxySettings readProxySettings(GetVariable get);
 // Read once in a process: later changes of the environment are not seen.
 const ProxySettings& proxyFromEnvironment();
 
-// Whether a no_proxy list lets requests to this host pass the proxy by. This machine's own addresses always
-// do.
-bool noProxyMatches(std::string_view list, std::string_view host);
+// Whether a no_proxy list lets requests to this host pass the proxy by: "example.com,10.0.0.0/8,host:8000,*".
+// This machine's own addresses always do.
+bool noProxyMatches(std::string_view list, std::string_view host, std::string_view port = {});
 
 }  // namespace tarv::net

@@ -61,14 +61,17 @@ TEST(ProxyTest, CutsALongNoProxyListBetweenEntries) {
 }
 
 TEST(ProxyTest, KnowsWhoNeedsNoProxy) {
-  const std::string list = " .Example.com, ,10.0.0.0/8,host:80,.,corp";
-  for (const auto* host : {"example.com", "a.EXAMPLE.com", "corp", "x.corp", "LocalHost", "[::1]",
-                           "127.0.0.1", "127.9.9.9", "127.1"}) {
-    EXPECT_TRUE(noProxyMatches(list, host)) << host;
+  const std::string list = " .Example.com, ,10.0.0.0/8,host:80,.,corp,fd00::1,[fd00::2]:81,fd10::/12,9.9.9.9";
+  for (const auto* host :
+       {"example.com", "a.EXAMPLE.com", "corp", "x.corp", "LocalHost", "[::1]", "127.0.0.1", "127.9.9.9",
+        "127.1", "10.20.30.40", "host", "[fd00:0::1]", "[fd1f::9]", "9.9.9.9"}) {
+    EXPECT_TRUE(noProxyMatches(list, host, "80")) << host;
   }
-  for (const auto* host : {"badexample.com", "10.0.0.1", "host", "com", "127.0.0.1.evil.org", "1127.0.0.1"}) {
-    EXPECT_FALSE(noProxyMatches(list, host)) << host;
+  for (const auto* host :
+       {"badexample.com", "11.0.0.1", "[fd00::2]", "[fd20::1]", "com", "127.0.0.1.evil.org", "1127.0.0.1"}) {
+    EXPECT_FALSE(noProxyMatches(list, host, "80")) << host;
   }
+  EXPECT_FALSE(noProxyMatches(list, "host", "443"));
   EXPECT_TRUE(noProxyMatches("a,*", "anything"));
 }
 

@@ -31,11 +31,7 @@ Result<std::optional<SseEvent>> SseReader::next() {
   TRY(checkCancelled(cancel_));
 
   for (;;) {
-    if (rest_.empty() && !TRY(fill())) {
-      // The last line counts as ended here, so an event is whole when that line is the empty one.
-      if (options_.resumable && line_.empty() && isComplete()) return finishEvent();
-      return std::nullopt;
-    }
+    if (rest_.empty() && !TRY(fill())) return lastEvent();
     if (std::exchange(afterCr_, false) && rest_.front() == '\n') {
       TRY(count(1));
       rest_.remove_prefix(1);
@@ -71,6 +67,19 @@ Result<std::optional<SseEvent>> SseReader::next() {
     }
     line_.clear();
   }
+}
+
+Result<std::optional<SseEvent>> SseReader::lastEvent() {
+  // The last line counts as ended here, so an event is whole when that line is the empty one.
+  if (options_.resumable && line_.empty() && isComplete()) return finishEvent();
+  if (!options_.unfinished) return std::nullopt;
+  TRY(takeField(line_));
+  keepData();
+  line_.clear();
+  if (!hasData_) return std::nullopt;
+  SseEvent event = finishEvent();
+  event.unfinished = true;
+  return event;
 }
 
 // False at the end of the stream.

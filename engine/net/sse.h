@@ -18,6 +18,8 @@ struct SseOptions {
   // For streams that can be resumed: events that only set an id or a retry time are returned too, and so is a
   // last event whose lines are whole though no empty line follows.
   bool resumable = false;
+  // Returns a last event too whose end never came: some proxies drop it. Whoever asks for it checks the data.
+  bool unfinished = false;
 };
 
 // All texts are valid until the next call.
@@ -26,6 +28,7 @@ struct SseEvent {
   std::string_view type;                 // the "event" field; empty for none
   std::optional<std::string_view> id;    // present when this event set one
   std::optional<std::uint32_t> retryMs;  // present when this event set one
+  bool unfinished = false;
 };
 
 class SseReader {
@@ -34,7 +37,8 @@ class SseReader {
   SseReader(const SseReader&) = delete;
   SseReader& operator=(const SseReader&) = delete;
 
-  // The next event that has data; nothing at the end of the stream, where an unfinished event is dropped.
+  // The next event that has data; nothing at the end of the stream, where an unfinished event is dropped
+  // unless the options say otherwise.
   // Errors: EventTooLarge, StreamTooLarge, and of the source Cancelled, Timeout and StreamStalled; any other
   // failure of the source is ReadFailed.
   Result<std::optional<SseEvent>> next();
@@ -52,6 +56,7 @@ class SseReader {
   void keepData();
   bool isComplete() const;
   SseEvent finishEvent();
+  Result<std::optional<SseEvent>> lastEvent();
 
   ByteSource& source_;
   SseOptions options_;

@@ -41,22 +41,24 @@ struct TlsLibrary {
 
 TlsLibrary tls;
 
-// Called for an issuer that the store does not hold yet: parses that root and puts it there.
+// Called for an issuer that the store does not hold yet: parses all roots of that name and puts them there.
+// The library looks through them if the first is not the one: companies renew their roots under the old name.
 int findRoot(X509_LOOKUP* lookup, X509_LOOKUP_TYPE type, const X509_NAME* name, X509_OBJECT* result) {
   const auto roots = trustRoots();
   const unsigned char* bytes = nullptr;
   std::size_t size = 0;
   if (type != X509_LU_X509 || !roots || !tls.nameDer(name, &bytes, &size)) return 0;
-  const auto* der = (*roots)->find(std::string(reinterpret_cast<const char*>(bytes), size));
-  if (!der) return 0;
-  const auto* at = reinterpret_cast<const unsigned char*>(der->data());
-  X509* certificate = tls.parse(nullptr, &at, static_cast<long>(der->size()));
-  if (!certificate) return 0;
-  const int kept = tls.storeAdd(tls.lookupStore(lookup), certificate);
-  // The caller takes what it finds in `result` for the store's own, so neither reference may stay.
-  if (kept && tls.objectSet(result, certificate)) tls.free(certificate);
-  tls.free(certificate);
-  return kept;
+  bool found = false;
+  for (const std::string& der : (*roots)->find(std::string(reinterpret_cast<const char*>(bytes), size))) {
+    const auto* at = reinterpret_cast<const unsigned char*>(der.data());
+    X509* certificate = tls.parse(nullptr, &at, static_cast<long>(der.size()));
+    if (!certificate) continue;
+    const bool kept = tls.storeAdd(tls.lookupStore(lookup), certificate);
+    // The caller takes what it finds in `result` for the store's own, so neither reference may stay.
+    if (kept && !found && tls.objectSet(result, certificate)) tls.free(certificate), found = true;
+    tls.free(certificate);
+  }
+  return found;
 }
 
 X509_STORE* makeStore() {

@@ -99,7 +99,10 @@ Result<> Transfer::prepare(const Request& request) {
   set(CURLOPT_CURLU, url_.get());
   set(CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_2TLS));
   set(CURLOPT_NOSIGNAL, 1L);
+  // After a sleep or a change of network nobody else would tell us that the server is gone.
   set(CURLOPT_TCP_KEEPALIVE, 1L);
+  set(CURLOPT_TCP_KEEPIDLE, 15L);
+  set(CURLOPT_TCP_KEEPINTVL, 5L);
   set(CURLOPT_CONNECTTIMEOUT_MS, 86400000L);  // the limits here are ours
   // Without it, giving up waits for a name server that does not answer.
   set(CURLOPT_QUICK_EXIT, 1L);
@@ -110,6 +113,9 @@ Result<> Transfer::prepare(const Request& request) {
   set(CURLOPT_WRITEDATA, this);
   set(CURLOPT_PREREQFUNCTION, onConnected);
   set(CURLOPT_PREREQDATA, this);
+  set(CURLOPT_NOPROGRESS, 0L);
+  set(CURLOPT_XFERINFOFUNCTION, onProgress);
+  set(CURLOPT_XFERINFODATA, this);
   set(CURLOPT_ACCEPT_ENCODING, "");  // decodes what comes; addHeaders says whether we ask for it
   if (encrypted) {
     set(CURLOPT_CAINFO, static_cast<char*>(nullptr));
@@ -123,7 +129,7 @@ Result<> Transfer::prepare(const Request& request) {
     addresses_.add(ipv6 ? "::[" + request.address + "]:" : "::" + request.address + ":");
     set(CURLOPT_CONNECT_TO, addresses_.get());
   }
-  chooseProxy(encrypted, host);
+  chooseProxy(encrypted, host, urlPart(url_.get(), CURLUPART_PORT, CURLU_DEFAULT_PORT));
 
   if (request.method == "HEAD") {
     set(CURLOPT_NOBODY, 1L);
@@ -163,8 +169,8 @@ Result<> Transfer::addHeaders(const Request& request) {
   return {};
 }
 
-void Transfer::chooseProxy(bool encrypted, const std::string& host) {
-  const auto* proxy = proxyFromEnvironment().choose(encrypted, host);
+void Transfer::chooseProxy(bool encrypted, const std::string& host, const std::string& port) {
+  const auto* proxy = proxyFromEnvironment().choose(encrypted, host, port);
   throughProxy_ = proxy != nullptr;
   set(CURLOPT_PROXY,
       proxy ? ("http://" + proxy->host).c_str() : "");  // empty: libcurl shall not look for one
@@ -189,7 +195,7 @@ Transfer::Limit Transfer::nearestLimit() const {
     if (time && lastProgress_ + *time < limit.time) limit = {lastProgress_ + *time, error};
   };
   if (stage_ == Stage::connecting) {
-    consider(connectLimit_, Error::Timeout);
+    consider(connectLimit_, Error::ConnectionSetupTimedOut);
   } else if (stage_ == Stage::waiting && firstResponseLimit_) {
     consider(firstResponseLimit_, Error::Timeout);
   } else {
@@ -317,6 +323,14 @@ int Transfer::onConnected(void* self, char*, char*, int, int) {
   transfer.connectionReused_ = transfer.info(CURLINFO_NUM_CONNECTS) == 0;
   transfer.noteProgress();
   return CURL_PREREQFUNC_OK;
+}
+
+// Nobody can answer a request that is still on its way.
+int Transfer::onProgress(void* self, curl_off_t, curl_off_t, curl_off_t, curl_off_t sent) {
+  auto& transfer = *static_cast<Transfer*>(self);
+  if (std::exchange(transfer.sent_, sent) != sent && transfer.stage_ == Stage::waiting)
+    transfer.noteProgress();
+  return 0;
 }
 
 bool Transfer::takeHeadLine(std::string_view line) {

@@ -54,7 +54,7 @@ class Transfer {
 
   Result<> prepare(const Request& request);
   Result<> addHeaders(const Request& request);
-  void chooseProxy(bool encrypted, const std::string& host);
+  void chooseProxy(bool encrypted, const std::string& host, const std::string& port);
   Limit nearestLimit() const;
   Result<> work();
   void finish(CURLcode code);
@@ -65,6 +65,7 @@ class Transfer {
   static std::size_t onHeadLine(char* data, std::size_t, std::size_t size, void* self);
   static std::size_t onBody(char* data, std::size_t, std::size_t size, void* self);
   static int onConnected(void* self, char*, char*, int, int);
+  static int onProgress(void* self, curl_off_t, curl_off_t, curl_off_t, curl_off_t sent);
 
   template <class T>
   CURLcode set(CURLoption option, T value) {
@@ -88,6 +89,7 @@ class Transfer {
 
   Stage stage_ = Stage::connecting;
   bool requestSent_ = false, connectionReused_ = false;
+  curl_off_t sent_ = 0;  // bytes of the request's body
   ResponseHead head_;
   std::size_t headBytes_ = 0;
   std::string incoming_, outgoing_;  // body bytes: come, and handed to the caller

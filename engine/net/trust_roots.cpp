@@ -126,14 +126,15 @@ bool TrustRoots::add(std::string_view pem, std::int64_t nowMs) {
     const auto certificate = der ? readCertificate(*der) : std::nullopt;
     if (!certificate) whole = false;
     if (!certificate || certificate->lastDay < now) continue;
-    certificates_.try_emplace(std::string(certificate->subject), std::move(*der));
+    std::vector<std::string>& known = certificates_[std::string(certificate->subject)];
+    if (std::ranges::find(known, *der) == known.end()) known.insert(known.begin(), std::move(*der));
   }
   return whole;
 }
 
-const std::string* TrustRoots::find(const std::string& subject) const {
+std::span<const std::string> TrustRoots::find(const std::string& subject) const {
   const auto found = certificates_.find(subject);
-  return found == certificates_.end() ? nullptr : &found->second;
+  return found == certificates_.end() ? std::span<const std::string>() : found->second;
 }
 
 Result<TrustRoots> loadTrustRoots(std::string_view file) {

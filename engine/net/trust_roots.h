@@ -4,9 +4,11 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <vector>
 
 #include "engine/base/error.h"
 
@@ -14,16 +16,17 @@ namespace tarv::net {
 
 class TrustRoots {
  public:
-  // Adds the certificates of a PEM text that have not expired; of two with one subject the first stays.
+  // Adds the certificates of a PEM text that have not expired.
   // False when the text holds a broken certificate, too.
   bool add(std::string_view pem, std::int64_t nowMs);
 
-  // The certificate in DER form; null when no root has this subject (in DER form, too).
-  const std::string* find(const std::string& subject) const;
+  // The certificates of this subject in DER form, the one added last first: a renewed root replaces the old
+  // one where nothing else tells them apart.
+  std::span<const std::string> find(const std::string& subject) const;
   std::size_t size() const { return certificates_.size(); }
 
  private:
-  std::unordered_map<std::string, std::string> certificates_;
+  std::unordered_map<std::string, std::vector<std::string>> certificates_;
 };
 
 // The system's roots and those of a PEM file, if one is named. Errors: SslCertFileUnusable, also when the

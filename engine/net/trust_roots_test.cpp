@@ -14,15 +14,16 @@ constexpr std::int64_t day = 86400000;
 // The subject "CN=Known" as certificates hold it.
 const std::string known("\x30\x10\x31\x0E\x30\x0C\x06\x03\x55\x04\x03\x0C\x05Known", 18);
 
-TEST(TrustRootsTest, KeepsTheFirstOfASubjectAndNoneThatHasExpired) {
+// Companies renew their root under its old name.
+TEST(TrustRootsTest, KeepsAllOfASubjectAndNoneThatHasExpired) {
   const std::string first = test::TlsAuthority("Known").pem(), second = test::TlsAuthority("Known").pem();
   const auto now = clock::nowMs();
   TrustRoots roots, expected, late;
   EXPECT_TRUE(expected.add(first, now));
   EXPECT_TRUE(roots.add("Known\r\n" + first + "and\n" + second + test::TlsAuthority("Other").pem(), now));
   EXPECT_EQ(roots.size(), 2);
-  ASSERT_NE(roots.find(known), nullptr);
-  EXPECT_EQ(*roots.find(known), *expected.find(known));
+  ASSERT_EQ(roots.find(known).size(), 2u);
+  EXPECT_EQ(roots.find(known)[1], expected.find(known)[0]);
   EXPECT_TRUE(late.add(first, now + 2 * day));
   EXPECT_EQ(late.size(), 0);
 }
@@ -43,7 +44,7 @@ TEST(TrustRootsTest, RefusesAFileThatIsNotWhole) {
   EXPECT_EQ(loadTrustRoots(testing::TempDir()).error(), Error::SslCertFileUnusable);
   EXPECT_EQ(loadTrustRoots("/nowhere").error(), Error::SslCertFileUnusable);
   ASSERT_TRUE(fs::writeFile(fs::here, path, good));
-  EXPECT_NE(loadTrustRoots(path)->find(known), nullptr);
+  EXPECT_EQ(loadTrustRoots(path)->find(known).size(), 1u);
 }
 
 }  // namespace

@@ -42,6 +42,7 @@ struct CallOptions {
   bool fast = false;
   bool ultrafast = false;
   bool promptCaching = true;
+  bool reasoningInEveryAnswer = false;  // chat completions: an empty one where an answer has none
   std::optional<std::uint32_t> maxOutputTokens;
   std::optional<bool> parallelToolCalls;
   ToolChoice toolChoice = ToolChoice::automatic;

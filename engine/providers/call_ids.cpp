@@ -83,6 +83,24 @@ Result<ToolCallIdMap> ToolCallIdMap::build(Messages messages) {
   return map;
 }
 
+ToolCallIdMap ToolCallIdMap::buildShort(Messages messages) {
+  constexpr std::size_t size = 9;
+  ToolCallIdMap map;
+  std::unordered_set<std::string> made;
+  for (const ModelMessage* message : messages) {
+    if (message->replay) continue;
+    for (const ToolCall& call : message->calls) {
+      if (call.id.size() == size && std::ranges::all_of(call.id, text::isLetterOrDigit)) continue;
+      const std::string digest = digest::sha256Hex(call.id);
+      std::string id = digest.substr(0, size);
+      for (std::size_t at = 1; !made.insert(id).second && at + size <= digest.size(); ++at)
+        id = digest.substr(at, size);
+      map.replaced_.emplace(call.id, std::move(id));
+    }
+  }
+  return map;
+}
+
 void ToolCallIdRegistry::readHistory() {
   if (std::exchange(read_, true)) return;
   std::vector<const ModelMessage*> messages;

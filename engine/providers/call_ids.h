@@ -24,6 +24,9 @@ class ToolCallIdMap {
  public:
   // Errors: InvalidToolCallId, ProtectedToolCallId, ToolCallIdMappingExhausted.
   static Result<ToolCallIdMap> build(Messages messages);
+  // The strictest form, 9 letters and digits, for all ids that this provider has not made itself: its own
+  // come with a replay. Some models read the tool's name out of theirs.
+  static ToolCallIdMap buildShort(Messages messages);
 
   std::string_view operator[](std::string_view id) const {
     const auto found = replaced_.find(id);

@@ -15,15 +15,9 @@ Result<std::string> encodeRequest(const ModelCallRequest& request, const provide
 ModelCallOutcome decodeStream(net::ByteSource& body, const ModelCallRequest& request,
                               const providers::Secrets& secrets);
 
-// The replay as a whole or not at all: its reasoning belongs to exactly the calls that it came with.
+// The reasoning as a whole or not at all: it belongs to exactly the calls that it came with.
 Result<std::optional<std::string>> filterReplay(const ProviderReplay& replay,
                                                 const std::vector<ToolCall>& calls, bool keepText,
                                                 bool keepReasoning);
-
-// The reasoning that came with an answer, to be sent back under the names it came under.
-// Errors: ReplayTooLarge, JsonTooDeep, InvalidProviderState.
-Result<json::Value> parseReasoningReplay(std::string_view parts);
-// Whether the replay belongs to exactly these calls.
-bool replayFitsCalls(const json::Value& replay, const std::vector<ToolCall>& calls);
 
 }  // namespace tarv::openaiChat

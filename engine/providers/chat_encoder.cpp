@@ -1,19 +1,29 @@
 #include <fmt/format.h>
 
-#include "engine/base/system/trace.h"
 #include "engine/conversation/tool_schema.h"
 #include "engine/providers/chat_completions.h"
+#include "engine/providers/chat_replay.h"
 
 namespace tarv::openaiChat {
 namespace {
 
 using namespace providers;
 
-constexpr std::string_view callIdsKey = "_tool_call_ids";
+// Mistral refuses a user message right behind a tool's result.
+constexpr std::string_view betweenToolAndUser = "Noted.";
 
 std::string_view roleName(Role role) {
   constexpr std::string_view names[] = {"system", "user", "assistant", "tool"};
   return names[static_cast<std::size_t>(role)];
+}
+
+std::string joinedTexts(Messages said) {
+  std::string text;
+  for (const ModelMessage* message : said) {
+    if (!text.empty() && !message->text.empty()) text += "\n\n";
+    text += message->text;
+  }
+  return text;
 }
 
 class Encoder {
@@ -24,17 +34,24 @@ class Encoder {
   Result<> encode(const WireOptions& options, const ToolSelection& tools);
 
  private:
-  Result<> writeMessage(const ModelMessage& message);
-  Result<> writeContent(const ModelMessage& message);
-  Result<> writeReplay(const ModelMessage& message);
-  void writeToolImages();
+  Result<> writeMessages();
+  Result<> writeUser(Messages said);
+  Result<> writeAssistant(Messages said);
+  void writeCalls(const ModelMessage& message, const std::vector<json::Value>& extras);
+  void writeToolResult(const ModelMessage& message);
   void writeTools(const ToolSelection& tools, bool sendToolChoice);
+  void begin(Role role);
+  void writeText(std::string_view text) {
+    if (!text.empty()) w_.beginObject().member("type", "text").member("text", text).endObject();
+  }
   void writeImage(std::string_view mediaType, std::string_view base64);
+  void writeToolImages();
 
   BodyWriter w_;
   const ModelCallRequest& request_;
   const Messages messages_;
   const ToolCallIdMap& ids_;
+  Role last_ = Role::system;
   // Tool messages can't hold images: they follow the last of a run, in a user message.
   std::vector<const ModelMessage*> withImages_;
 };
@@ -43,9 +60,10 @@ Result<> Encoder::encode(const WireOptions& options, const ToolSelection& tools)
   w_.beginObject().member("model", request_.model.model).member("stream", true);
   w_.key("stream_options").beginObject().member("include_usage", true).endObject();
   w_.key("messages").beginArray();
-  for (const ModelMessage& message : request_.instructions) TRY(writeMessage(message));
-  for (const ModelMessage* message : messages_) TRY(writeMessage(*message));
-  writeToolImages();
+  // One system message, at the beginning: many models' templates take no other.
+  if (const std::string system = joinedInstructions(request_); !system.empty())
+    w_.beginObject().member("role", "system").member("content", system).endObject();
+  TRY(writeMessages());
   w_.endArray();
   if (!tools.empty()) writeTools(tools, options.sendToolChoice);
   const bool completion = options.outputLimit == OutputLimitField::maxCompletionTokens;
@@ -61,49 +79,101 @@ Result<> Encoder::encode(const WireOptions& options, const ToolSelection& tools)
   return {};
 }
 
-Result<> Encoder::writeMessage(const ModelMessage& message) {
-  if (message.role == Role::assistant && message.text.empty() && message.calls.empty() && !message.replay)
+// Neighbours of one role go out as one message: the templates of many models refuse two in a row.
+Result<> Encoder::writeMessages() {
+  const auto saysNothing = [](const ModelMessage& m) {
+    return m.role == Role::assistant && m.text.empty() && m.calls.empty() && !m.replay;
+  };
+  std::vector<const ModelMessage*> run;
+  const auto writeRun = [&]() -> Result<> {
+    const bool users = run.empty() || run[0]->role == Role::user;
+    if (!withImages_.empty() || (users && !run.empty())) TRY(writeUser(users ? Messages(run) : Messages()));
+    if (!users) TRY(writeAssistant(run));
+    run.clear();
     return {};
-  if (message.role != Role::tool) writeToolImages();
-  w_.beginObject().member("role", roleName(message.role)).key("content");
-  TRY(writeContent(message));
-  if (message.replay) TRY(writeReplay(message));
-  if (message.role == Role::tool) w_.member("tool_call_id", ids_[message.callId]);
-  if (!message.calls.empty()) {
-    w_.key("tool_calls").beginArray();
-    for (const ToolCall& call : message.calls) {
-      w_.beginObject().member("id", ids_[call.id]).member("type", "function").key("function");
-      w_.beginObject().member("name", call.name).member("arguments", call.arguments).endObject().endObject();
+  };
+  for (const ModelMessage* message : messages_) {
+    if (saysNothing(*message)) continue;
+    if (message->role == Role::tool) {
+      if (!run.empty()) TRY(writeRun());
+      writeToolResult(*message);
+      continue;
     }
-    w_.endArray();
+    if (!run.empty() && run[0]->role != message->role) TRY(writeRun());
+    run.push_back(message);
   }
-  w_.endObject();
-  if (message.role == Role::tool && !resultImages(message).empty()) withImages_.push_back(&message);
-  return {};
+  return writeRun();
 }
 
-Result<> Encoder::writeContent(const ModelMessage& message) {
-  const auto images = message.role == Role::user ? TRY(messageImages(message, request_, messages_))
-                                                 : std::vector<WireImage>();
-  if (images.empty()) {
-    const bool absent = message.role == Role::assistant && message.text.empty();
-    absent ? w_.null() : w_.value(message.text);
+void Encoder::begin(Role role) {
+  if (role == Role::user && last_ == Role::tool) {
+    begin(Role::assistant);
+    w_.value(betweenToolAndUser);
+    if (request_.options.reasoningInEveryAnswer) w_.member("reasoning_content", "");
+    w_.endObject();
+  }
+  last_ = role;
+  w_.beginObject().member("role", roleName(role)).key("content");
+}
+
+// What the user's side says: the images of the tool results before, then the user.
+Result<> Encoder::writeUser(Messages said) {
+  std::vector<std::vector<WireImage>> images;
+  bool anyImage = !withImages_.empty();
+  for (const ModelMessage* message : said) {
+    images.push_back(TRY(messageImages(*message, request_, messages_)));
+    anyImage = anyImage || !images.back().empty();
+  }
+  begin(Role::user);
+  if (!anyImage) {
+    w_.value(joinedTexts(said)).endObject();
     return {};
   }
   w_.beginArray();
-  if (!message.text.empty()) w_.beginObject().member("type", "text").member("text", message.text).endObject();
-  for (const WireImage& image : images) writeImage(image.mediaType, image.base64);
-  w_.endArray();
+  writeToolImages();
+  for (std::size_t i = 0; i < said.size(); ++i) {
+    writeText(said[i]->text);
+    for (const WireImage& image : images[i]) writeImage(image.mediaType, image.base64);
+  }
+  w_.endArray().endObject();
   return {};
 }
 
-Result<> Encoder::writeReplay(const ModelMessage& message) {
-  const json::Value replay = TRY(parseReasoningReplay(message.replay->parts));
-  if (!replayFitsCalls(replay, message.calls)) return fail(Error::InvalidProviderState);
-  for (const json::Member& member : *replay.object()) {
-    if (member.key != callIdsKey) w_.member(member.key, member.value);
+Result<> Encoder::writeAssistant(Messages said) {
+  const ModelMessage& last = *said.back();  // only it can have calls
+  Replay replay;
+  if (last.replay) replay = TRY(parseReplay(last.replay->parts));
+  if (!replay.fits(last.calls)) replay = {};
+  const std::string text = joinedTexts(said);
+  begin(Role::assistant);
+  text.empty() ? w_.null() : w_.value(text);
+  bool reasons = false;
+  for (const json::Member& member : replay.members) {
+    w_.member(member.key, member.value);
+    reasons = reasons || member.key == "reasoning_content";
   }
+  if (!reasons && request_.options.reasoningInEveryAnswer) w_.member("reasoning_content", "");
+  if (!last.calls.empty()) writeCalls(last, replay.extras);
+  w_.endObject();
   return {};
+}
+
+void Encoder::writeCalls(const ModelMessage& message, const std::vector<json::Value>& extras) {
+  w_.key("tool_calls").beginArray();
+  for (std::size_t i = 0; i < message.calls.size(); ++i) {
+    const ToolCall& call = message.calls[i];
+    w_.beginObject().member("id", ids_[call.id]).member("type", "function").key("function");
+    w_.beginObject().member("name", sentToolName(call.name)).member("arguments", call.arguments).endObject();
+    if (i < extras.size() && !extras[i].isNull()) w_.member("extra_content", extras[i]);
+    w_.endObject();
+  }
+  w_.endArray();
+}
+
+void Encoder::writeToolResult(const ModelMessage& message) {
+  begin(Role::tool);
+  w_.value(message.text).member("tool_call_id", ids_[message.callId]).endObject();
+  if (!resultImages(message).empty()) withImages_.push_back(&message);
 }
 
 void Encoder::writeImage(std::string_view mediaType, std::string_view base64) {
@@ -117,16 +187,13 @@ void Encoder::writeToolImages() {
   std::size_t count = 0;
   for (const ModelMessage* message : withImages_) count += message->resultImages.size();
   const std::string& tool = withImages_[0]->toolName;
-  const std::string note = withImages_.size() == 1 ? fmt::format("The tool \"{}\" returned {} image(s).",
-                                                                 tool.empty() ? "unknown" : tool, count)
-                                                   : fmt::format("Tool results returned {} image(s).", count);
-  w_.beginObject().member("role", "user").key("content").beginArray();
-  w_.beginObject().member("type", "text").member("text", note).endObject();
+  writeText(withImages_.size() == 1
+                ? fmt::format("The tool \"{}\" returned {} image(s).", tool.empty() ? "unknown" : tool, count)
+                : fmt::format("Tool results returned {} image(s).", count));
   for (const ModelMessage* message : withImages_) {
     for (const ToolImage& image : message->resultImages)
       writeImage(image.mediaType, image.base64 ? *image.base64 : "");
   }
-  w_.endArray().endObject();
   withImages_.clear();
 }
 
@@ -152,51 +219,10 @@ Result<std::string> encodeRequest(const ModelCallRequest& request, const WireOpt
   const VisibleHistory history(request);
   TRY(checkPendingCalls(history.messages()));
   const ToolSelection tools = TRY(selectTools(request));
-  const auto ids = ToolCallIdMap::build(history.messages());
-  if (!ids) return fail(Error::InvalidToolCallId);
+  const ToolCallIdMap ids = ToolCallIdMap::buildShort(history.messages());
   std::string body = emptyBody(request);
-  TRY(Encoder(body, request, history.messages(), *ids).encode(options, tools));
+  TRY(Encoder(body, request, history.messages(), ids).encode(options, tools));
   return body;
-}
-
-Result<std::optional<std::string>> filterReplay(const ProviderReplay& replay,
-                                                const std::vector<ToolCall>& calls, bool,
-                                                bool keepReasoning) {
-  if (keepReasoning && replayFitsCalls(TRY(parseReasoningReplay(replay.parts)), calls)) return replay.parts;
-  log::trace("gateway", "event=replay_dropped reason={}",
-             keepReasoning ? "associated_calls_removed" : "reasoning_removed");
-  return std::nullopt;
-}
-
-Result<json::Value> parseReasoningReplay(std::string_view parts) {
-  if (parts.size() > maxReplay) return fail(Error::ReplayTooLarge);
-  if (json::textNestsDeeperThan(parts, maxJsonDepth)) return fail(Error::JsonTooDeep);
-  auto replay = json::parse(parts);
-  if (!replay || !replay->object()) return fail(Error::InvalidProviderState);
-  bool reasons = false;
-  bool listsCalls = false;
-  for (const json::Member& member : *replay->object()) {
-    const json::Array* array = member.value.array();
-    const auto all = [array](auto rule) { return array && std::ranges::all_of(*array, rule); };
-    bool known = false;
-    if (member.key == "reasoning" || member.key == "reasoning_content") {
-      known = reasons = member.value.isNull() || member.value.string();
-    } else if (member.key == "reasoning_details") {
-      known = reasons =
-          member.value.isNull() || all([](const json::Value& v) { return v.object() != nullptr; });
-    } else if (member.key == callIdsKey) {
-      known = listsCalls = all([](const json::Value& v) { return v.string() != nullptr; });
-    }
-    if (!known) return fail(Error::InvalidProviderState);
-  }
-  if (!reasons || !listsCalls) return fail(Error::InvalidProviderState);
-  return std::move(*replay);
-}
-
-bool replayFitsCalls(const json::Value& replay, const std::vector<ToolCall>& calls) {
-  return std::ranges::equal(
-      *replay.find(callIdsKey)->array(), calls, {},
-      [](const json::Value& id) -> std::string_view { return *id.string(); }, &ToolCall::id);
 }
 
 }  // namespace tarv::openaiChat

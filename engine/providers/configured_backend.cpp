@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "engine/base/text/text.h"
 #include "engine/providers/chat_completions.h"
 #include "engine/providers/configured_model.h"
 #include "engine/providers/exchange.h"
@@ -101,7 +102,10 @@ ModelCallOutcome ConfiguredBackend::call(const ModelCallRequest& request, CallFa
   const ConnectionTimeouts& timeouts = definition_.timeouts;
   StreamTarget target{.name = definition_.name, .url = definition_.baseUrl + std::string(wire_.path)};
   target.connectLimit = net::Milliseconds(timeouts.connectMs.value_or(30000));
-  target.firstResponseLimit = net::Milliseconds(timeouts.firstResponseMs.value_or(120000));
+  // A server of one's own first loads the model and reads the prompt. Whoever hangs up makes it begin anew.
+  const bool hosted = text::startsWithIgnoreCase(definition_.baseUrl, "https:");
+  if (hosted || timeouts.firstResponseMs)
+    target.firstResponseLimit = net::Milliseconds(timeouts.firstResponseMs.value_or(120000));
   if (timeouts.stallMs || !request.control.deadline) {
     target.stallLimit = net::Milliseconds(timeouts.stallMs.value_or(600000));
   }
@@ -114,6 +118,9 @@ ModelCallOutcome ConfiguredBackend::call(const ModelCallRequest& request, CallFa
     target.credential = &token.secret;
   } else if (definition_.auth == ConnectionAuth::bearer) {
     target.credential = &request.credential->secret;
+    // Anthropic takes its keys under no other name.
+    target.credentialIsApiKey = definition_.protocol == Protocol::anthropicMessages &&
+                                target.credential->view().starts_with("sk-ant-api");
   }
   target.headers = TRY(buildRequestHeaders(definition_, token.headers));
 

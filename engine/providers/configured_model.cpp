@@ -53,16 +53,20 @@ ModelEntry modelEntry(const ModelSpec& spec) {
   entry.reasoningEfforts = efforts(spec);
   entry.contextWindow = spec.contextWindow.value_or(0);
   entry.maxOutputTokens = spec.maxOutputTokens.value_or(0);
-  entry.supports.toolUse = spec.supportsToolUse.value_or(false);
+  entry.supports.toolUse = spec.supportsToolUse.value_or(true);
   entry.supports.reasoning = !spec.reasoningEfforts.empty();
   entry.supports.vision = entry.supports.fileInput = spec.supportsVision.value_or(false);
   return entry;
 }
 
 ModelCapabilities modelCapabilities(const ConfiguredProvider& provider, std::string_view model) {
+  // What nobody has described is tried: a server that takes no images or tools says so.
+  const ModelCapabilities unknown{.supports = {.toolUse = true}, .images = ImageSupport::native};
   const auto spec = lookupModelSpec(provider, model);
-  if (!spec) return {};
-  return connections::capabilitiesFor({modelEntry(*spec)}, spec->id, {});
+  if (!spec) return unknown;
+  ModelCapabilities known = connections::capabilitiesFor({modelEntry(*spec)}, spec->id, unknown);
+  if (!spec->supportsVision) known.images = ImageSupport::native;
+  return known;
 }
 
 WireOptions wireOptions(const ConfiguredProvider& provider, const ModelCallRequest& request) {
@@ -70,6 +74,7 @@ WireOptions wireOptions(const ConfiguredProvider& provider, const ModelCallReque
   const auto spec = lookupModelSpec(provider, request.model.model);
   if (!spec) return options;
   options.reasons = !spec->reasoningEfforts.empty();
+  options.contextWindow = spec->contextWindow;
   options.outputLimit = spec->outputLimitField.value_or(OutputLimitField::maxTokens);
   const std::vector<RequestField> base = spec->request.value_or(std::vector<RequestField>());
   std::vector<RequestField> chosen;

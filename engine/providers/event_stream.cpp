@@ -7,6 +7,9 @@
 namespace tarv::providers {
 namespace {
 
+constexpr std::uint64_t maxStreamBytes = std::uint64_t{1} << 30;
+constexpr std::size_t maxEventBytes = 16 << 20;
+
 constexpr std::size_t escapeSize = 6;  // "\\ud83d"
 
 // Whether a surrogate's escape stands here: the first half of a pair, or the second.
@@ -34,23 +37,24 @@ std::size_t findCutPair(std::string_view data) {
 EventStream::EventStream(net::ByteSource& body, const ModelCallRequest& request, const StreamRules& rules)
     : request_(request),
       rules_(rules),
-      reader_(body, {.maxEventBytes = rules.maxEventBytes, .maxStreamBytes = rules.maxStreamBytes},
+      reader_(body, {.maxEventBytes = maxEventBytes, .maxStreamBytes = maxStreamBytes, .unfinished = true},
               request.control.cancel) {}
 
 Result<std::optional<std::string_view>> EventStream::next() {
   // Comments and unknown fields count too: nobody may stream for ever without an event.
   const std::uint64_t before = reader_.streamBytes();
-  reader_.options().maxStreamBytes = std::min(before + rules_.maxEventBytes + 4096, rules_.maxStreamBytes);
+  reader_.options().maxStreamBytes = std::min(before + maxEventBytes + 4096, maxStreamBytes);
   const auto event = reader_.next();
   if (!event) {
-    const bool early = before + rules_.maxEventBytes < rules_.maxStreamBytes;
+    const bool early = before + maxEventBytes < maxStreamBytes;
     const bool tooLarge =
         event.error() == Error::EventTooLarge || (event.error() == Error::StreamTooLarge && early);
     return fail(tooLarge ? rules_.eventTooLarge : event.error());
   }
   if (!*event) return std::nullopt;
-  if (events_++ == rules_.maxEvents) return fail(rules_.tooManyEvents);
-  return joinHalves((*event)->data);
+  const std::string_view data = (*event)->data;
+  if ((*event)->unfinished && data != "[DONE]" && !json_.parse(data)) return std::nullopt;
+  return joinHalves(data);
 }
 
 // Servers that cut texts by UTF-16 units send one half of an emoji at the end of a piece and the other at the
@@ -90,6 +94,28 @@ Result<> appendBounded(std::string& text, std::string_view piece, std::size_t li
   if (piece.size() > limit - std::min(limit, text.size())) return fail(tooLarge);
   text += piece;
   return {};
+}
+
+FinishReason finishOf(std::string_view word) {
+  const auto is = [word](std::initializer_list<std::string_view> list) {
+    return std::ranges::any_of(list, [word](auto one) { return text::equalsIgnoreCase(word, one); });
+  };
+  if (is({"length", "max_tokens", "max_output_tokens", "model_length", "model_context_window_exceeded"}))
+    return FinishReason::length;
+  if (is({"content_filter", "refusal", "safety", "sensitive"})) return FinishReason::contentFilter;
+  if (is({"tool_calls", "tool_use", "function_call"})) return FinishReason::toolCalls;
+  const bool trouble = text::containsIgnoreCase(word, "error") ||
+                       text::containsIgnoreCase(word, "malformed") || is({"insufficient_system_resource"});
+  return trouble ? FinishReason::providerError : FinishReason::stop;
+}
+
+Result<FinishReason> fittingFinish(FinishReason told, bool calls) {
+  if (told == FinishReason::toolCalls && !calls) return fail(Error::InconsistentFinishReason);
+  return told == FinishReason::stop && calls ? FinishReason::toolCalls : told;
+}
+
+std::string_view toolNameOf(std::string_view told) {
+  return text::trim(told.substr(0, told.find("<|")));
 }
 
 std::string keptFinishText(std::string_view word) {

@@ -16,13 +16,10 @@ namespace tarv::providers {
 
 using json::Field;
 
-// How much one answer may be, and what this wire form calls a breach.
+// What this wire form calls a breach of the limits. No answer that a model gives meets them: a long one comes
+// in hundreds of thousands of events, and its last event may repeat it whole.
 struct StreamRules {
-  std::uint64_t maxStreamBytes = 32 << 20;
-  std::size_t maxEventBytes = 1 << 20;
-  std::uint64_t maxEvents = 100000;
   Error eventTooLarge = Error::EventTooLarge;
-  Error tooManyEvents = Error::TooManyEvents;
   Error tooDeep = Error::JsonTooDeep;
   Error invalid = Error::InvalidEvent;  // well-formed JSON that is no event
   Error malformed = Error::SyntaxError;
@@ -49,7 +46,6 @@ class EventStream {
   const StreamRules rules_;
   net::SseReader reader_;
   json::Document json_{json::Repeats::refused};
-  std::uint64_t events_ = 0;
   std::string half_;    // an escape that waits for its other half
   std::string joined_;  // an event that was changed for it
 };
@@ -76,6 +72,16 @@ class LimitedText {
 
 // Appends within a limit.
 Result<> appendBounded(std::string& text, std::string_view piece, std::size_t limit, Error tooLarge);
+
+// What a provider's word for the end of an answer means. New ones come up all the time: those that tell of no
+// trouble end the answer well.
+FinishReason finishOf(std::string_view word);
+// Many servers say "stop" behind a tool call. Error: InconsistentFinishReason, when calls are announced and
+// none came.
+Result<FinishReason> fittingFinish(FinishReason told, bool calls);
+
+// The name of a tool without the marks that some models leave behind it: "read_file<|channel|>commentary".
+std::string_view toolNameOf(std::string_view told);
 
 // The provider's word for the end of an answer, as it may be shown: at most 48 printable bytes.
 std::string keptFinishText(std::string_view word);

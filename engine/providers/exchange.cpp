@@ -1,16 +1,16 @@
 #include "engine/providers/exchange.h"
 
-#include <fmt/format.h>
-
 #include "engine/base/cancel.h"
 #include "engine/base/error_text.h"
 #include "engine/base/system/trace.h"
 #include "engine/base/text/text.h"
+#include "engine/providers/error_words.h"
 
 namespace tarv::providers {
 namespace {
 
-constexpr std::size_t maxErrorBody = 65536;
+constexpr std::size_t maxErrorBody = 1 << 20;
+constexpr std::size_t maxWholeAnswer = 15 << 20;
 constexpr net::Milliseconds errorBodyLimit{30000};
 
 Result<> checkScheme(std::string_view url) {
@@ -18,43 +18,82 @@ Result<> checkScheme(std::string_view url) {
   return web ? Result<>() : fail(Error::UnsupportedUriScheme);
 }
 
+// Some servers repeat the whole request in what they say; the cause stands at the beginning.
 ModelCallOutcome readRefusal(net::Exchange& exchange, const ModelCallRequest& request,
                              const Secrets& secrets) {
   const net::Instant limit = std::chrono::steady_clock::now() + errorBodyLimit;
   exchange.setDeadline(std::min(limit, request.control.deadline.value_or(limit)), std::nullopt);
-  auto body = exchange.readAll(maxErrorBody);
-  if (!body && body.error() != Error::StreamTooLong) return fail(body.error());
-  ProviderFailure failure;
-  failure.status = exchange.head().status;
+  std::string body;
+  while (body.size() < maxErrorBody) {
+    const auto piece = exchange.read();
+    if (!piece && body.empty()) return fail(piece.error());
+    if (!piece || piece->empty()) break;
+    body += *piece;
+  }
+  ProviderFailure failure = readFailure(exchange.head().status, body, secrets);
   failure.retryAfterSeconds = exchange.head().retryAfter();
-  failure.message =
-      body ? captureErrorDetails(*body, secrets) : "Provider error response exceeded the local limit";
-  failure.kind = classifyErrorBody(httpStatusKind(*failure.status), failure.message);
-  if (body) SecretString::wipe(*body);
+  SecretString::wipe(body);
   return failure;
 }
 
-// The type of an answer that was no stream at all: a web page, or JSON in one piece. Asking again would not
-// help.
-std::optional<std::string_view> otherAnswer(const net::ResponseHead& head, Error error) {
-  const std::string* type = head.find("Content-Type");
-  if (!type || (error != Error::IncompleteStream && error != Error::ResponsesStreamIncomplete)) return {};
-  const std::string_view name = text::trim(std::string_view(*type).substr(0, type->find(';')));
-  // Some servers call their streams JSON too, but those have no length.
-  const bool whole = text::equalsIgnoreCase(name, "application/json") && head.find("Content-Length");
-  return whole || text::equalsIgnoreCase(name, "text/html") ? std::optional(name) : std::nullopt;
+// The body of a good answer. Servers that don't stream send it as one JSON text, which reads here like a
+// stream of one event.
+class AnswerBody final : public net::ByteSource {
+ public:
+  explicit AnswerBody(net::Exchange& exchange) : exchange_(exchange) {}
+
+  Result<std::string_view> read() override {
+    if (ended_) return std::string_view();
+    const std::string_view piece = TRY(exchange_.read());
+    if (begun_ || text::isBlank(piece)) return piece;
+    begun_ = true;
+    if (!std::string_view("{[").contains(text::trim(piece).front())) return piece;
+    event_ = "data: ";
+    event_ += piece;
+    event_ += TRY(exchange_.readAll(maxWholeAnswer));
+    ended_ = true;
+    std::ranges::replace_if(
+        event_, [](char c) { return c == '\n' || c == '\r'; }, ' ');
+    event_ += "\n\n";
+    return event_;
+  }
+  void noteProgress() override { exchange_.noteProgress(); }
+
+  // Empty for a real stream.
+  std::string_view wholeAnswer() const {
+    return ended_ ? text::trim(std::string_view(event_).substr(6)) : std::string_view();
+  }
+
+ private:
+  net::Exchange& exchange_;
+  std::string event_;
+  bool begun_ = false;
+  bool ended_ = false;
+};
+
+ModelCallOutcome readAnswer(net::Exchange& exchange, StreamDecoder decode, const ModelCallRequest& request,
+                            const Secrets& secrets) {
+  AnswerBody body(exchange);
+  ModelCallOutcome answer = decode(body, request, secrets);
+  if ((answer && std::holds_alternative<ModelReply>(*answer)) || request.control.cancel.cancelled())
+    return answer;
+  const std::string_view whole = body.wholeAnswer();
+  const std::string* type = exchange.head().find("Content-Type");
+  const bool page = !answer && type && text::startsWithIgnoreCase(*type, "text/html");
+  if (!page && whole.empty()) return answer;
+  ProviderFailure failure = readFailure(exchange.head().status, whole, secrets);
+  if (page) failure.message = "The server sent a web page in place of a model's answer";
+  // Asking again would not help, unless the words say otherwise.
+  const ErrorWords words = readErrorWords(whole);
+  if (words.label.empty() && !words.status && failure.kind == ProviderErrorKind::serverError)
+    failure.kind = ProviderErrorKind::invalidRequest;
+  return failure;
 }
 
-// No replay, and no error told inside the stream, may carry a secret of the call.
-void maskOutcome(std::variant<ModelReply, ProviderFailure>& outcome, Secrets secrets) {
-  if (auto* reply = std::get_if<ModelReply>(&outcome)) {
-    // Short header values stand in signed reasoning by chance, and a changed one is refused from then on.
-    std::erase_if(secrets, [](std::string_view secret) { return secret.size() < 16; });
-    maskSecrets(reply->replay, secrets);
-  } else {
-    auto& message = std::get<ProviderFailure>(outcome).message;
-    message = captureErrorDetails(message, secrets);
-  }
+// Reasoning goes back as it came: a changed one is refused from then on. But no key of ours may stand in it.
+void maskReplay(ModelReply& reply, Secrets secrets) {
+  std::erase_if(secrets, [](std::string_view secret) { return secret.size() < 16; });
+  maskSecrets(reply.replay, secrets);
 }
 
 std::string_view limitName(net::Stage stage) {
@@ -76,14 +115,17 @@ ModelCallOutcome streamingExchange(const StreamTarget& target, std::string_view 
   Secrets secrets;
   net::Request http{.method = "POST", .url = target.url};
   if (target.credential) {
-    http.headers.emplace_back("Authorization", net::bearer(*target.credential));
+    if (target.credentialIsApiKey)
+      http.headers.emplace_back("x-api-key", target.credential->view());
+    else
+      http.headers.emplace_back("Authorization", net::bearer(*target.credential));
     secrets.push_back(target.credential->view());
   }
   http.headers.emplace_back("Content-Type", std::string_view("application/json"));
   http.headers.emplace_back("accept", std::string_view("text/event-stream"));
   for (const net::Header& header : target.headers) {
     http.headers.push_back(header);
-    secrets.push_back(header.value.view());
+    if (target.headersAreSecret) secrets.push_back(header.value.view());
   }
   http.body = body;
   http.cancel = request.control.cancel;
@@ -95,19 +137,14 @@ ModelCallOutcome streamingExchange(const StreamTarget& target, std::string_view 
   net::Exchange exchange;
   const auto run = [&]() -> ModelCallOutcome {
     TRY(exchange.send(http));
-    if (exchange.head().status != 200) return readRefusal(exchange, request, secrets);
-    ModelCallOutcome answer = decode(exchange, request, secrets);
-    const auto type = answer ? std::nullopt : otherAnswer(exchange.head(), answer.error());
-    if (!type) return answer;
-    return ProviderFailure{.kind = ProviderErrorKind::invalidRequest,
-                           .status = exchange.head().status,
-                           .message = fmt::format("The server sent {} in place of a model's stream", *type)};
+    return exchange.head().status == 200 ? readAnswer(exchange, decode, request, secrets)
+                                         : readRefusal(exchange, request, secrets);
   };
   ModelCallOutcome outcome = run();
   note.requestSent = note.requestSent || exchange.requestSent();
   if (request.control.cancel.cancelled()) return fail(Error::Cancelled);
   if (outcome) {
-    maskOutcome(*outcome, secrets);
+    if (auto* reply = std::get_if<ModelReply>(&*outcome)) maskReplay(*reply, secrets);
     exchange.drain();
     return outcome;
   }

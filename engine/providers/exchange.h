@@ -14,7 +14,9 @@ struct StreamTarget {
   std::string_view name;  // of the provider, for traces
   std::string url;
   const SecretString* credential = nullptr;  // sent as a bearer token
+  bool credentialIsApiKey = false;           // as "x-api-key" then
   std::vector<net::Header> headers;
+  bool headersAreSecret = true;  // their values come from the user's environment
   net::Milliseconds connectLimit{30000};
   std::optional<net::Milliseconds> firstResponseLimit;  // without it the stall limit counts from the start
   std::optional<net::Milliseconds> stallLimit;

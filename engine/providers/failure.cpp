@@ -1,13 +1,14 @@
 #include "engine/providers/failure.h"
 
 #include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
+#include "engine/providers/error_words.h"
 
 namespace tarv::providers {
 namespace {
 
 constexpr std::size_t maxDetails = 65536;
-constexpr std::size_t maxSecret = 16384;
-constexpr std::size_t maxErrorDepth = 64;
+constexpr std::size_t shortestSecret = 8;
 
 const json::Value* memberObject(const json::Value& object, std::string_view name) {
   const json::Value* value = object.find(name);
@@ -29,11 +30,34 @@ std::optional<ErrorCode> errorObjectCode(const json::Value& error) {
 }
 
 void maskOne(std::string& text, std::string_view original, std::string_view secret) {
-  if (secret.empty()) return;
+  if (secret.size() < shortestSecret) return;
   for (std::size_t at = original.find(secret); at != std::string_view::npos;
        at = original.find(secret, at + 1)) {
     text.replace(at, secret.size(), secret.size(), '*');
   }
+}
+
+bool holdsAny(std::string_view text, std::span<const std::string_view> phrases) {
+  return std::ranges::any_of(phrases, [&](auto phrase) { return text::containsIgnoreCase(text, phrase); });
+}
+
+// Waiting helps with none of these, whatever the status says.
+bool isUsedUp(const ErrorWords& words) {
+  constexpr std::string_view phrases[] = {
+      "credit balance is too low",
+      "insufficient balance",
+      "insufficient credit",
+      "free-models-per-day",
+      "limit: 0,",  // Google: the free plan has no such model
+      "limit: 0\n",
+  };
+  return kindOfCode(words.label) == ProviderErrorKind::quotaExhausted ||
+         kindOfCode(words.type) == ProviderErrorKind::quotaExhausted || holdsAny(words.message, phrases);
+}
+
+bool isWrongKey(const ErrorWords& words) {
+  constexpr std::string_view phrases[] = {"api key not valid", "invalid api key", "incorrect api key"};
+  return kindOfCode(words.label) == ProviderErrorKind::unauthorized || holdsAny(words.message, phrases);
 }
 
 }  // namespace
@@ -51,6 +75,7 @@ std::string_view errorKindName(ProviderErrorKind kind) {
   return names[static_cast<std::size_t>(kind)];
 }
 
+namespace {
 ProviderErrorKind httpStatusKind(int status) {
   using enum ProviderErrorKind;
   switch (status) {
@@ -58,6 +83,8 @@ ProviderErrorKind httpStatusKind(int status) {
       return invalidRequest;
     case 401:
       return unauthorized;
+    case 402:
+      return quotaExhausted;
     case 403:
       return forbidden;
     case 413:
@@ -77,6 +104,61 @@ ProviderErrorKind httpStatusKind(int status) {
       return status >= 500 && status <= 599 ? serverError : providerError;
   }
 }
+}  // namespace
+
+std::optional<ProviderErrorKind> kindOfCode(std::string_view code) {
+  using enum ProviderErrorKind;
+  constexpr std::pair<std::string_view, ProviderErrorKind> codes[] = {
+      {"invalid_request_error", invalidRequest},
+      {"invalid_prompt", invalidRequest},
+      {"context_length_exceeded", invalidRequest},
+      {"exceed_context_size_error", invalidRequest},
+      {"model_not_found", invalidRequest},
+      {"RestrictedProvidersError", invalidRequest},
+      {"no_providers_available", invalidRequest},
+      {"authentication_error", unauthorized},
+      {"invalid_api_key", unauthorized},
+      {"api_key_required", unauthorized},
+      {"permission_error", forbidden},
+      {"request_too_large", requestTooLarge},
+      {"rate_limit_exceeded", rateLimited},
+      {"rate_limit_error", rateLimited},
+      {"rate_limited", rateLimited},
+      {"too_many_requests", rateLimited},
+      {"RESOURCE_EXHAUSTED", rateLimited},
+      {"insufficient_quota", quotaExhausted},
+      {"insufficient_balance", quotaExhausted},
+      {"credit_card_required", quotaExhausted},
+      {"server_error", serverError},
+      {"internal_server_error", serverError},
+      {"api_error", serverError},
+      {"provider_error", serverError},
+      {"overloaded", serverError},
+      {"overloaded_error", serverError},
+      {"provider_down", unavailable},
+      {"provider_unavailable", unavailable},
+      {"no_available_providers", unavailable},
+      {"service_unavailable", unavailable},
+      {"bad_gateway", badGateway},
+      {"timeout_error", gatewayTimeout},
+      {"gateway_timeout", gatewayTimeout},
+      {"gateway_stream_terminated", gatewayTimeout},
+  };
+  const auto found = std::ranges::find(codes, code, &std::pair<std::string_view, ProviderErrorKind>::first);
+  return found == std::end(codes) ? std::nullopt : std::optional(found->second);
+}
+
+ProviderErrorKind failureKind(std::optional<int> status, std::string_view body) {
+  ErrorWords words = readErrorWords(body);
+  if (words.message.empty()) words.message = body;
+  if (isUsedUp(words)) return ProviderErrorKind::quotaExhausted;
+  if (!status) status = words.status;
+  // Google refuses a wrong key with status 400.
+  if ((!status || *status == 400) && isWrongKey(words)) return ProviderErrorKind::unauthorized;
+  if (status && *status >= 300) return httpStatusKind(*status);
+  const auto byCode = kindOfCode(words.label);
+  return byCode ? *byCode : kindOfCode(words.type).value_or(ProviderErrorKind::serverError);
+}
 
 std::optional<ErrorCode> findErrorCode(const json::Value& root) {
   if (const std::string* code = filledText(root, "code")) return ErrorCode{*code, &root};
@@ -85,13 +167,6 @@ std::optional<ErrorCode> findErrorCode(const json::Value& root) {
     if (const auto found = error ? errorObjectCode(*error) : std::nullopt) return found;
   }
   return std::nullopt;
-}
-
-ProviderErrorKind classifyErrorBody(ProviderErrorKind kind, std::string_view body) {
-  if (kind != ProviderErrorKind::rateLimited) return kind;
-  const auto root = json::parse(body);
-  const auto found = root ? findErrorCode(*root) : std::nullopt;
-  return found && found->code == "insufficient_quota" ? ProviderErrorKind::quotaExhausted : kind;
 }
 
 int statusCode(const ProviderFailure& failure) {
@@ -175,46 +250,42 @@ void maskSecrets(std::string& text, const Secrets& secrets) {
   SecretString::wipe(original);
 }
 
-std::string captureErrorDetails(std::string_view body, const Secrets& secrets) {
-  constexpr std::string_view tooLong = "Provider error details exceeded the local limit";
-  const bool longSecret = std::ranges::any_of(secrets, [](auto secret) { return secret.size() > maxSecret; });
-  if (body.size() > maxDetails || longSecret) return std::string(tooLong);
-  if (json::textNestsDeeperThan(body, maxErrorDepth))
-    return "Provider error details exceeded the nesting limit";
-
-  std::string details;
-  if (const auto value = json::parse(body)) {
-    details = json::toText(*value);
-    if (details.size() > maxDetails) return std::string(tooLong);
-  } else if (const auto trimmed = text::trim(body);
-             !trimmed.empty() && std::string_view("\"[{").contains(trimmed[0])) {
-    return "Provider error details could not be decoded";
-  } else {
-    details = body;
-  }
-  maskSecrets(details, secrets);
-  return details;
+ProviderFailure readFailure(std::optional<int> status, std::string_view body, const Secrets& secrets) {
+  ProviderFailure failure{.kind = failureKind(status, body), .status = status};
+  const auto value = json::parse(body);
+  failure.message = value ? json::toText(*value) : std::string(body);
+  // Masked before it is cut: half a secret would be one still.
+  maskSecrets(failure.message, secrets);
+  failure.message.resize(utf8::prefix(failure.message, maxDetails).size());
+  return failure;
 }
 
 bool isContextOverflow(const ProviderFailure& failure) {
-  if (failure.kind != ProviderErrorKind::invalidRequest)
-    return failure.kind == ProviderErrorKind::requestTooLarge;
+  using enum ProviderErrorKind;
+  if (failure.kind == requestTooLarge) return true;
+  // OpenAI's answer to one request that is more than a minute's allowance.
+  if (failure.kind == rateLimited) return text::containsIgnoreCase(failure.message, "request too large");
+  if (failure.kind == unauthorized || failure.kind == forbidden || failure.kind == quotaExhausted)
+    return false;
   constexpr std::string_view phrases[] = {
-      "context_length_exceeded", "exceeds the context window", "exceeded the context window",
-      "maximum context length",  "maximum prompt length",      "input is too long",
-      "prompt is too long",      "too many input tokens",      "input token count",
+      "context_length_exceeded",
+      "exceed_context_size_error",
+      "exceeds the context window",
+      "exceeded the context window",
+      "maximum context length",
+      "maximum prompt length",
+      "input is too long",
+      "prompt is too long",
+      "too many input tokens",
+      "input token count",
+      "exceeds the available context size",
+      "exceed context limit",
+      "exceeds the maximum allowed length",
+      "exceeds the maximum number of tokens allowed",
+      "longer than the model's context length",
+      "greater than the context length",
   };
-  return std::ranges::any_of(phrases,
-                             [&](auto phrase) { return text::containsIgnoreCase(failure.message, phrase); });
-}
-
-bool isQuotaBody(std::string_view body) {
-  const auto root = json::parse(body);
-  const json::Value* error = root ? memberObject(*root, "error") : nullptr;
-  if (!error) return false;
-  const std::string* code = json::stringMember(*error, "code");
-  if (!code) code = json::stringMember(*error, "type");
-  return code && (*code == "insufficient_quota" || *code == "credit_card_required");
+  return holdsAny(failure.message, phrases);
 }
 
 bool isUnsupportedConfigurationUpdate(std::string_view body) {

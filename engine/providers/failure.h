@@ -1,21 +1,27 @@
-// What a provider's refusal means, and the words for it.
+// What a provider's refusal means, whether it came with an HTTP status or inside a stream.
 #pragma once
 
 #include <cstdint>
 #include <optional>
-#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "engine/base/json/json.h"
+#include "engine/conversation/message.h"
 #include "engine/providers/call.h"
+#include "engine/providers/reply.h"
 
 namespace tarv::providers {
 
-ProviderErrorKind httpStatusKind(int status);
-// Tells an exhausted quota from a passing rate limit.
-ProviderErrorKind classifyErrorBody(ProviderErrorKind kind, std::string_view body);
+// The one place that tells a wrong key, used-up credit, a rate limit and a server's trouble apart.
+// `status` is absent for an error inside a stream.
+ProviderErrorKind failureKind(std::optional<int> status, std::string_view body);
+// The same by the error's code alone, "rate_limit_exceeded"; nothing when it is unknown.
+std::optional<ProviderErrorKind> kindOfCode(std::string_view code);
+// Whether the conversation no longer fits the model.
+bool isContextOverflow(const ProviderFailure& failure);
+
 // The status of the refusal, or the one that fits its kind.
 int statusCode(const ProviderFailure& failure);
 
@@ -42,7 +48,6 @@ enum class RetryClass : std::uint8_t {
   rejected,
   contentFilter,
 };
-
 struct RetryDecision {
   RetryClass kind = RetryClass::rejected;
   std::optional<std::uint32_t> delayMs;
@@ -52,22 +57,16 @@ RetryDecision classifyHttpStatus(int status, std::optional<std::uint64_t> retryA
 
 // What may never show up in a text that is kept: the call's credential and header values.
 using Secrets = std::vector<std::string_view>;
-
-// Overwrites each of them with stars, also where it stands in its JSON form.
+// Overwrites each of them with stars, also where it stands in its JSON form. Those of less than 8 bytes, such
+// as the "x" that a local server takes for a key, are none.
 void maskSecrets(std::string& text, const Secrets& secrets);
-// An error body as it may be kept: bounded, compact, masked.
-std::string captureErrorDetails(std::string_view body, const Secrets& secrets);
+// The refusal as it may be kept: its words masked, and no more than 64 KiB of them.
+ProviderFailure readFailure(std::optional<int> status, std::string_view body, const Secrets& secrets);
 
-// Whether the conversation no longer fits the model.
-bool isContextOverflow(const ProviderFailure& failure);
-bool isQuotaBody(std::string_view body);
 // The model takes no change of the reasoning effort inside a conversation.
 bool isUnsupportedConfigurationUpdate(std::string_view body);
 // The model wants a user message after a tool result: the name of that tool, else nothing.
 std::optional<std::string_view> prefillRefusal(int status, std::string_view message,
                                                const Conversation& messages);
-
-// One sentence for the user: "API request failed · HTTP 429 · rate_limited: Slow down". At most 1 KiB.
-std::string describeFailure(int status, std::string_view body, std::string_view prefix);
 
 }  // namespace tarv::providers

@@ -2,47 +2,67 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/providers/error_words.h"
+
 namespace tarv::providers {
 namespace {
 
 TEST(Failure, KeepsNoSecretInItsDetails) {
-  const Secrets secrets = {"key", "a\"b", ""};
-  const std::string deep = std::string(65, '[') + std::string(65, ']');
+  const Secrets secrets = {"long-key", "a\"b-secret", "x", "404"};
   const std::pair<std::string, std::string> cases[] = {
-      {"plain key", "plain ***"},
-      {"{ \"m\" : \"kekey a\\\"b\\u0020é\" }", "{\"m\":\"ke*** **** é\"}"},
-      {"{broken", "Provider error details could not be decoded"},
-      {deep, "Provider error details exceeded the nesting limit"},
-      {std::string(65537, 'x'), "Provider error details exceeded the local limit"},
+      {"plain long-key", "plain ********"},
+      {"{ \"m\" : \"long-key a\\\"b-secret\\u0020é\" }", "{\"m\":\"******** *********** é\"}"},
+      {"{broken long-key", "{broken ********"},
+      {R"({"code":404,"m":"max"})", R"({"code":404,"m":"max"})"},
+      {std::string(65536, 'x') + "long-key", std::string(65536, 'x')},
   };
-  for (const auto& [body, details] : cases) EXPECT_EQ(captureErrorDetails(body, secrets), details);
+  for (const auto& [body, details] : cases) EXPECT_EQ(readFailure(400, body, secrets).message, details);
 }
 
+// As the servers word them.
 TEST(Failure, TellsWhatAProviderMeans) {
+  using enum ProviderErrorKind;
   const struct {
+    int status;  // 0: inside a stream
     std::string body;
-    std::string_view code;
-  } codes[] = {
-      {R"({"error":{"code":7,"type":"insufficient_quota"}})", "insufficient_quota"},
-      {R"({"error":{"type":"error","error":{"type":"insufficient_quota"}}})", "insufficient_quota"},
-      {R"({"error":{"type":"AI_APICallError","error":{"code":"insufficient_quota"}}})", "insufficient_quota"},
-      {R"({"providerError":{"code":"insufficient_quota"}})", "insufficient_quota"},
-      {R"({"code":"own","error":{"code":"insufficient_quota"}})", "own"},
-      {R"({"error":{"code":"","type":"error"}})", ""},
-      {"<html>", ""},
+    ProviderErrorKind kind;
+    bool tooLong = false;
+  } cases[] = {
+      {429, R"({"error":{"message":"Slow down"}})", rateLimited},
+      {429, R"({"error":{"code":"credits","type":"insufficient_quota"}})", quotaExhausted},
+      {402, R"({"error":{"message":"Insufficient Balance","code":"invalid_request_error"}})", quotaExhausted},
+      {400,
+       R"({"type":"error","error":{"type":"invalid_request_error","message":"Your credit balance is too low"}})",
+       quotaExhausted},
+      {429, R"({"error":{"message":"Rate limit exceeded: free-models-per-day","code":429}})", quotaExhausted},
+      {429,
+       R"([{"error":{"code":429,"message":"Quota exceeded, limit: 0, model: gemini","status":"RESOURCE_EXHAUSTED"}}])",
+       quotaExhausted},
+      {400,
+       R"([{"error":{"code":400,"message":"API key not valid. Please pass one.","status":"INVALID_ARGUMENT"}}])",
+       unauthorized},
+      {429, R"({"error":{"message":"Request too large for gpt on tokens per min: 9"}})", rateLimited, true},
+      {400, R"({"error":{"type":"exceed_context_size_error","message":"the request exceeds it"}})",
+       invalidRequest, true},
+      {400, "PROMPT IS TOO LONG: 9", invalidRequest, true},
+      {500, R"({"error":{"message":"input length and `max_tokens` exceed context limit: 9 + 9 > 9"}})",
+       serverError, true},
+      {413, "", requestTooLarge, true},
+      {429, "prompt is too long", rateLimited},
+      {502, "<html>", badGateway},
+      {404, "", providerError},
+      {0, R"({"error":{"code":503}})", unavailable},
+      {0, R"({"error":{"code":"400"}})", invalidRequest},
+      {0, R"({"error":{"code":null,"type":"rate_limit_error"}})", rateLimited},
+      {0, R"({"error":{"code":"context_length_exceeded"}})", invalidRequest, true},
+      {0, R"({"error":"It broke"})", serverError},
+      {200, R"({"base_resp":{"status_code":1008,"status_msg":"insufficient balance"}})", quotaExhausted},
   };
-  for (const auto& c : codes) {
-    const auto kind =
-        c.code == "insufficient_quota" ? ProviderErrorKind::quotaExhausted : ProviderErrorKind::rateLimited;
-    EXPECT_EQ(classifyErrorBody(ProviderErrorKind::rateLimited, c.body), kind) << c.body;
-    EXPECT_EQ(classifyErrorBody(ProviderErrorKind::invalidRequest, c.body),
-              ProviderErrorKind::invalidRequest);
+  for (const auto& c : cases) {
+    const auto failure = readFailure(c.status ? std::optional(c.status) : std::nullopt, c.body, {});
+    EXPECT_EQ(errorKindName(failure.kind), errorKindName(c.kind)) << c.body;
+    EXPECT_EQ(isContextOverflow(failure), c.tooLong) << c.body;
   }
-  EXPECT_TRUE(
-      isContextOverflow({.kind = ProviderErrorKind::invalidRequest, .message = "PROMPT IS TOO LONG: 9"}));
-  EXPECT_FALSE(isContextOverflow({.kind = ProviderErrorKind::rateLimited, .message = "prompt is too long"}));
-  EXPECT_TRUE(isQuotaBody(R"({"error":{"code":1,"type":"credit_card_required"}})"));
-  EXPECT_FALSE(isQuotaBody(R"({"error":"insufficient_quota"})"));
 }
 
 TEST(Failure, SaysWhetherToAskAgain) {
@@ -75,6 +95,15 @@ TEST(Failure, IsToldInOneSentence) {
       {500, "<html><body>Oops</body></html>", "HTTP 500"},
       {500, "<Error>Busy</Error>", "HTTP 500: <Error>Busy</Error>"},
       {400, R"({"error":{"code":"bad","message":"bad"}})", "API access denied · HTTP 400 · bad"},
+      {400, R"([{"error":{"code":400,"message":"Odd","status":"INVALID_ARGUMENT"}}])",
+       "API access denied · HTTP 400 · INVALID_ARGUMENT: Odd"},
+      {400, R"({"error":{"code":"","message":"max_tokens too large"}})",
+       "API access denied · HTTP 400 · max_tokens too large"},
+      {422, R"({"detail":[{"msg":"Field required","input":{"messages":[]}}]})",
+       "API access denied · HTTP 422 · Field required"},
+      {400,
+       R"({"error":{"message":"Provider returned error","code":400,"metadata":{"provider_name":"P","raw":"{\"error\":{\"message\":\"No tools\"}}"}}})",
+       "API access denied · HTTP 400 · Provider: P · No tools"},
       {404, R"({"error":{"type":"none","message":"No. Providers considered: a, b. Sorry"}})",
        "API access denied · HTTP 404 · Provider: a, b · none: No. Providers considered: a, b. Sorry"},
       {400, R"({"error":{"param":{"name":"p","message":"odd"}}})", "API access denied · HTTP 400 · p: odd"},

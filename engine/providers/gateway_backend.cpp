@@ -25,7 +25,7 @@ constexpr std::uint64_t longestRetryAfter = 5;  // seconds
 
 // More exact than the status alone: the body may say that an upstream provider found the request too large.
 ProviderErrorKind errorKindForStatus(int status, std::string_view body) {
-  const ProviderErrorKind kind = classifyErrorBody(httpStatusKind(status), body);
+  const ProviderErrorKind kind = failureKind(status, body);
   if (kind != ProviderErrorKind::invalidRequest) return kind;
   const auto root = json::parse(body);
   const json::Value* routing = root ? &*root : nullptr;
@@ -161,8 +161,11 @@ ModelCallOutcome GatewayBackend::call(const ModelCallRequest& request, CallFailu
   if (!request.readyBody) encoded = TRY(encode(request));
   const std::string& body = request.readyBody ? *request.readyBody : encoded;
 
-  StreamTarget target{
-      .name = "gateway", .url = TRY(chatUrl()), .headers = headers(request), .stallLimit = stallLimit};
+  StreamTarget target{.name = "gateway",
+                      .url = TRY(chatUrl()),
+                      .headers = headers(request),
+                      .headersAreSecret = false,
+                      .stallLimit = stallLimit};
   const bool hasSecret = !request.hostManaged && request.credential && !request.credential->secret.empty();
   if (hasSecret) target.credential = &request.credential->secret;
 

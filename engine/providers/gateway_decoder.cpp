@@ -14,9 +14,6 @@ using json::Kind;
 constexpr std::size_t maxArguments = 4 << 20;
 
 constexpr StreamRules rules{
-    .maxStreamBytes = std::uint64_t{1} << 30,
-    .maxEventBytes = 16 << 20,  // a call's whole input may come in one event
-    .maxEvents = std::numeric_limits<std::uint64_t>::max(),
     .eventTooLarge = Error::GatewaySseEventTooLarge,
     .tooDeep = Error::InvalidGatewaySseEvent,
     .invalid = Error::InvalidGatewaySseEvent,

@@ -27,41 +27,12 @@ StreamErrorClass classOfStatus(std::int64_t status) {
 }
 
 std::optional<StreamErrorClass> classOfCode(std::string_view code) {
-  using enum StreamErrorClass;
-  constexpr std::pair<std::string_view, StreamErrorClass> codes[] = {
-      {"gateway_stream_timeout", streamTimeout},
-      {"server_error", transient},
-      {"internal_server_error", transient},
-      {"api_error", transient},
-      {"provider_error", transient},
-      {"provider_down", transient},
-      {"provider_unavailable", transient},
-      {"no_available_providers", transient},
-      {"service_unavailable", transient},
-      {"bad_gateway", transient},
-      {"overloaded", transient},
-      {"overloaded_error", transient},
-      {"timeout_error", transient},
-      {"gateway_timeout", transient},
-      {"gateway_stream_terminated", transient},
-      {"rate_limit_exceeded", rateLimited},
-      {"rate_limit_error", rateLimited},
-      {"rate_limited", rateLimited},
-      {"too_many_requests", rateLimited},
-      {"invalid_request_error", notRetryable},
-      {"invalid_prompt", notRetryable},
-      {"context_length_exceeded", notRetryable},
-      {"authentication_error", notRetryable},
-      {"permission_error", notRetryable},
-      {"model_not_found", notRetryable},
-      {"api_key_required", notRetryable},
-      {"credit_card_required", notRetryable},
-      {"RestrictedProvidersError", notRetryable},
-      {"no_providers_available", notRetryable},
-      {"insufficient_quota", notRetryable},
-  };
-  const auto found = std::ranges::find(codes, code, &std::pair<std::string_view, StreamErrorClass>::first);
-  return found == std::end(codes) ? std::nullopt : std::optional(found->second);
+  if (code == "gateway_stream_timeout") return StreamErrorClass::streamTimeout;
+  const auto kind = providers::kindOfCode(code);
+  if (!kind) return std::nullopt;
+  if (*kind == ProviderErrorKind::rateLimited) return StreamErrorClass::rateLimited;
+  const bool passes = *kind >= ProviderErrorKind::serverError && *kind <= ProviderErrorKind::gatewayTimeout;
+  return passes ? StreamErrorClass::transient : StreamErrorClass::notRetryable;
 }
 
 // "overloaded: busy", or what else the object says in words.

@@ -1,5 +1,6 @@
 // The stream of an Anthropic Messages call: numbered content blocks between message_start and message_stop.
 #include "engine/providers/call_ids.h"
+#include "engine/providers/failure.h"
 #include "engine/providers/messages.h"
 
 namespace tarv::anthropicMessages {
@@ -13,7 +14,6 @@ constexpr std::size_t maxCalls = 128;
 constexpr std::size_t maxId = 256;
 constexpr std::size_t maxArguments = 1 << 20;
 constexpr std::size_t maxContent = 8 << 20;
-constexpr std::size_t maxFailure = 65536;
 
 constexpr StreamRules rules{.malformed = Error::MalformedMessagesEvent};
 
@@ -21,7 +21,7 @@ enum class BlockKind : std::uint8_t { text, toolUse, thinking, redactedThinking,
 
 struct Block {
   BlockKind kind;
-  std::size_t item = 0;  // of its call or thinking
+  std::size_t item = 0;  // its call or thinking; of a text where it begins in the answer
   bool open = true;
 };
 
@@ -38,26 +38,6 @@ struct PendingCall {
   std::string arguments;
   std::string input;  // what the block began with, if it was more than {}
 };
-
-ProviderErrorKind errorKind(std::string_view type) {
-  using enum ProviderErrorKind;
-  constexpr std::pair<std::string_view, ProviderErrorKind> kinds[] = {
-      {"invalid_request_error", invalidRequest}, {"authentication_error", unauthorized},
-      {"permission_error", forbidden},           {"request_too_large", requestTooLarge},
-      {"rate_limit_error", rateLimited},         {"api_error", serverError},
-      {"overloaded_error", serverError},         {"timeout_error", gatewayTimeout},
-  };
-  const auto found = std::ranges::find(kinds, type, &std::pair<std::string_view, ProviderErrorKind>::first);
-  return found == std::end(kinds) ? providerError : found->second;
-}
-
-FinishReason finishReason(std::string_view reason) {
-  if (reason == "end_turn" || reason == "stop_sequence") return FinishReason::stop;
-  if (reason == "max_tokens") return FinishReason::length;
-  if (reason == "refusal") return FinishReason::contentFilter;
-  if (reason == "tool_use") return FinishReason::toolCalls;
-  return FinishReason::providerError;
-}
 
 // A member that must be a text where it is present.
 Result<std::string_view> textOr(Field value, std::string_view absent) {
@@ -76,26 +56,29 @@ class Decoder {
         contentLimit_(std::min<std::uint64_t>(request.answerLimit.value_or(maxContent), maxContent)),
         ids_(request.messages) {}
 
-  enum class State : std::uint8_t { beforeMessage, inMessage, stopped, failed };
-
-  Result<> event(Field event, std::string_view data);
-  State state() const { return state_; }
-  ProviderFailure takeFailure() { return std::move(failure_); }
+  Result<> event(Field event);
+  bool stopped() const { return state_ == State::stopped; }
+  // The model has said why it ended: all is there, even if the stream's own end is missing.
+  bool finished() const { return stopReason_.has_value(); }
   Result<ModelReply> reply();
 
  private:
+  enum class State : std::uint8_t { beforeMessage, inMessage, stopped };
+
+  Result<> wholeMessage(Field message);
   Result<> messageStart(Field message);
   Result<> blockStart(Field event);
   Result<> startToolUse(Field block);
   Result<> startThinking(Field block, bool redacted);
   Result<> blockDelta(Field event);
-  Result<> messageDelta(Field event);
-  Result<> readUsage(Field usage);
+  Result<> startBlock(Field block);
+  Result<> messageDelta(Field delta);
+  void readUsage(Field usage);
   Result<Block*> openBlock(Field event);
   Result<> appendText(std::string_view text);
   Result<> appendReplay(std::string& to, std::string_view text);
-  Result<> checkFinish() const;
-  std::string replay() const;
+  Result<FinishReason> finish() const;
+  std::string replay(const std::vector<ToolCall>& calls) const;
 
   EventStream& stream_;
   const ModelCallRequest& request_;
@@ -113,19 +96,12 @@ class Decoder {
   std::string model_;
   std::optional<std::uint64_t> input_, output_, cacheRead_, cacheWrite_;
   std::optional<std::string> stopReason_;  // as kept
-  FinishReason finish_ = FinishReason::other;
-  ProviderFailure failure_;
 };
 
-Result<> Decoder::event(Field event, std::string_view data) {
+Result<> Decoder::event(Field event) {
   const auto type = event["type"].text();
   if (!type) return fail(Error::InvalidEvent);
-  if (*type == "error") {
-    failure_.kind = errorKind(event["error"]["type"].text().value_or(""));
-    failure_.message = data.size() <= maxFailure ? data : "Provider error details exceeded the local limit";
-    state_ = State::failed;
-    return {};
-  }
+  if (*type == "message") return wholeMessage(event);
   if (*type == "message_start") {
     if (state_ != State::beforeMessage) return fail(Error::InvalidEvent);
     state_ = State::inMessage;
@@ -144,47 +120,50 @@ Result<> Decoder::event(Field event, std::string_view data) {
   } else if (end) {
     state_ = State::stopped;
   } else {
-    return messageDelta(event);
+    readUsage(event["usage"]);
+    return messageDelta(event["delta"]);
   }
   return {};
+}
+
+// The answer of a server that doesn't stream.
+Result<> Decoder::wholeMessage(Field message) {
+  TRY(messageStart(message));
+  for (const Field block : message["content"].elements()) TRY(startBlock(block));
+  state_ = State::stopped;
+  return messageDelta(message);
 }
 
 Result<> Decoder::messageStart(Field message) {
   if (!message.is(Kind::object)) return fail(Error::InvalidEvent);
-  if (const Field id = message["id"]; id.given()) {
-    if (!id.text() || id.text()->empty()) return fail(Error::InvalidEvent);
-    if (id.text()->size() > maxId) return fail(Error::IdentityTooLarge);
-    id_ = *id.text();
-  }
-  if (const Field model = message["model"]; model.given()) {
-    if (!model.text()) return fail(Error::InvalidEvent);
-    model_ = *model.text();
-  }
-  return readUsage(message["usage"]);
+  id_ = message["id"].text().value_or("").substr(0, maxId);
+  model_ = message["model"].text().value_or("");
+  readUsage(message["usage"]);
+  return {};
 }
 
-Result<> Decoder::readUsage(Field usage) {
-  if (!usage.given()) return {};
-  if (!usage.is(Kind::object)) return fail(Error::InvalidEvent);
-  for (const auto& [name, count] : {std::pair{"input_tokens", &input_}, {"output_tokens", &output_}}) {
-    const Field value = usage[name];
-    if (value.given() && !value.count()) return fail(Error::InvalidEvent);
-    if (value.given()) *count = value.count();
+// Counts never end an answer.
+void Decoder::readUsage(Field usage) {
+  for (const auto& [name, count] : {std::pair{"input_tokens", &input_},
+                                    {"output_tokens", &output_},
+                                    {"cache_read_input_tokens", &cacheRead_},
+                                    {"cache_creation_input_tokens", &cacheWrite_}}) {
+    if (const auto value = usage[name].count()) *count = value;
   }
-  if (const auto count = usage["cache_read_input_tokens"].count()) cacheRead_ = count;
-  if (const auto count = usage["cache_creation_input_tokens"].count()) cacheWrite_ = count;
-  return {};
 }
 
 Result<> Decoder::blockStart(Field event) {
   if (event["index"].count() != blocks_.size()) return fail(Error::InvalidEvent);
+  return startBlock(event["content_block"]);
+}
+
+Result<> Decoder::startBlock(Field block) {
   if (blocks_.size() == maxBlocks) return fail(Error::TooManyBlocks);
-  const Field block = event["content_block"];
   const auto type = block["type"].text();
   if (!type) return fail(Error::InvalidEvent);
   if (*type == "tool_use") return startToolUse(block);
   if (*type == "thinking" || *type == "redacted_thinking") return startThinking(block, *type != "thinking");
-  blocks_.push_back({*type == "text" ? BlockKind::text : BlockKind::other});
+  blocks_.push_back({*type == "text" ? BlockKind::text : BlockKind::other, text_.size()});
   if (*type == "text") return appendText(TRY(textOr(block["text"], "")));
   return {};
 }
@@ -200,11 +179,11 @@ Result<> Decoder::startToolUse(Field block) {
   if (!expected) return fail(Error::UnexpectedToolCall);
   if (calls_.size() == maxCalls) return fail(Error::TooManyTools);
 
-  PendingCall call{.providerId = std::string(id.text().value_or("")), .name = std::string(*name)};
+  PendingCall call{.providerId = std::string(id.text().value_or("")), .name = std::string(toolNameOf(*name))};
   if (call.providerId.size() > maxId) call.providerId.clear();
   call.id = ids_.assignId(call.providerId);
   const Field input = block["input"];
-  if (input.exists() && !input.is(Kind::object)) return fail(Error::InvalidEvent);
+  if (input.given() && !input.is(Kind::object)) return fail(Error::InvalidEvent);
   if (input.size() > 0) {
     call.input = json::toText(input.value());
     if (format_ && call.input.size() > contentLimit_) return fail(Error::ContentTooLarge);
@@ -284,45 +263,56 @@ Result<> Decoder::appendReplay(std::string& to, std::string_view text) {
   return {};
 }
 
-Result<> Decoder::messageDelta(Field event) {
-  const Field delta = event["delta"];
-  if (delta.given() && !delta.is(Kind::object)) return fail(Error::InvalidEvent);
-  if (const Field reason = delta["stop_reason"]; reason.given()) {
-    if (!reason.text()) return fail(Error::InvalidEvent);
-    std::string kept = keptFinishText(*reason.text());
-    if (stopReason_ && *stopReason_ != kept) return fail(Error::InconsistentFinishReason);
-    finish_ = finishReason(*reason.text());
-    stopReason_ = std::move(kept);
-  }
-  return readUsage(event["usage"]);
-}
-
-Result<> Decoder::checkFinish() const {
-  if (!stopReason_) return fail(Error::InvalidFinishReason);
-  const bool called = !calls_.empty();
-  if (finish_ == FinishReason::toolCalls && !called) return fail(Error::InconsistentFinishReason);
-  if (!format_ && finish_ == FinishReason::stop) {
-    if (called) return fail(Error::InconsistentFinishReason);
-    if (request_.options.toolChoice == ToolChoice::required) return fail(Error::RequiredToolMissing);
-  }
-  for (const PendingCall& call : calls_) {
-    if (!format_ && !isToolName(call.name)) return fail(Error::InvalidToolName);
-    if (json::textNestsDeeperThan(call.arguments, maxJsonDepth)) return fail(Error::JsonTooDeep);
-  }
+Result<> Decoder::messageDelta(Field delta) {
+  const std::string_view reason = delta["stop_reason"].text().value_or("");
+  if (reason.empty()) return {};
+  std::string kept = keptFinishText(reason);
+  if (stopReason_ && *stopReason_ != kept) return fail(Error::InconsistentFinishReason);
+  stopReason_ = std::move(kept);
   return {};
 }
 
-std::string Decoder::replay() const {
+Result<FinishReason> Decoder::finish() const {
+  if (!stopReason_) return fail(Error::InvalidFinishReason);
+  const bool called = !calls_.empty();
+  const FinishReason finish = TRY(fittingFinish(finishOf(*stopReason_), called));
+  if (format_) return finish == FinishReason::toolCalls ? FinishReason::stop : finish;
+  if (finish == FinishReason::stop && request_.options.toolChoice == ToolChoice::required)
+    return fail(Error::RequiredToolMissing);
+  for (const PendingCall& call : calls_) {
+    if (call.name.empty()) return fail(Error::InvalidToolName);
+    if (json::textNestsDeeperThan(call.arguments, maxJsonDepth)) return fail(Error::JsonTooDeep);
+  }
+  return finish;
+}
+
+// Signed thinking must go back where it stood. Where it doesn't simply come first, the places of the texts
+// and calls are kept, too.
+std::string Decoder::replay(const std::vector<ToolCall>& calls) const {
   std::string out;
   if (thinking_.empty()) return out;
+  const auto thinks = [](const Block& block) {
+    return block.kind == BlockKind::thinking || block.kind == BlockKind::redactedThinking;
+  };
+  const bool first = std::ranges::is_partitioned(blocks_, thinks);
   json::JsonWriter w(out);
   w.beginArray();
-  for (const Thinking& thinking : thinking_) {
+  for (std::size_t at = 0; at < blocks_.size(); ++at) {
+    const Block& block = blocks_[at];
+    if (!thinks(block) && (first || block.kind == BlockKind::other)) continue;
     w.beginObject();
-    if (thinking.redacted) {
-      w.member("type", "redacted_thinking").member("data", thinking.text);
-    } else {
+    if (block.kind == BlockKind::thinking) {
+      const Thinking& thinking = thinking_[block.item];
       w.member("type", "thinking").member("thinking", thinking.text).member("signature", thinking.signature);
+    } else if (block.kind == BlockKind::redactedThinking) {
+      w.member("type", "redacted_thinking").member("data", thinking_[block.item].text);
+    } else if (block.kind == BlockKind::toolUse) {
+      w.member("type", "tool_use").member("id", calls[block.item].id);
+    } else {
+      const auto next = std::find_if(blocks_.begin() + static_cast<std::ptrdiff_t>(at) + 1, blocks_.end(),
+                                     [](const Block& other) { return other.kind == BlockKind::text; });
+      const std::size_t end = next == blocks_.end() ? text_.size() : next->item;
+      w.member("type", "text").member("length", std::uint64_t{end - block.item});
     }
     w.endObject();
   }
@@ -331,22 +321,21 @@ std::string Decoder::replay() const {
 }
 
 Result<ModelReply> Decoder::reply() {
-  TRY(checkFinish());
   ModelReply reply;
-  reply.replay = replay();
-  if (reply.replay.size() > maxReplay) return fail(Error::ReplayTooLarge);
-  reply.text = std::move(text_);
+  reply.finish = TRY(finish());
   for (PendingCall& call : calls_) {
     if (call.arguments.empty()) call.arguments = call.input.empty() ? "{}" : std::move(call.input);
     if (format_) {
-      reply.text = std::move(call.arguments);
+      text_ = std::move(call.arguments);
       continue;
     }
     ToolCall made{
         .id = std::move(call.id), .name = std::move(call.name), .arguments = std::move(call.arguments)};
     reply.calls.push_back(ids_.settled(std::move(made), std::move(call.providerId)));
   }
-  reply.finish = format_ && finish_ == FinishReason::toolCalls ? FinishReason::stop : finish_;
+  if (!format_) reply.replay = replay(reply.calls);
+  if (reply.replay.size() > maxReplay) return fail(Error::ReplayTooLarge);
+  reply.text = std::move(text_);
   reply.rawFinish = *stopReason_;
   reply.generationId = std::move(id_);
   reply.servedModel = markIfSameName(request_.model.model, model_);
@@ -365,15 +354,21 @@ Result<ModelReply> Decoder::reply() {
 
 }  // namespace
 
-ModelCallOutcome decodeStream(net::ByteSource& body, const ModelCallRequest& request, const Secrets&) {
+ModelCallOutcome decodeStream(net::ByteSource& body, const ModelCallRequest& request,
+                              const Secrets& secrets) {
   EventStream stream(body, request, rules);
   Decoder decoder(stream, request);
-  while (decoder.state() < Decoder::State::stopped) {
-    const auto data = TRY(stream.next());
-    if (!data) return fail(Error::IncompleteStream);
-    TRY(decoder.event(TRY(stream.parse(*data)), *data));
+  while (!decoder.stopped()) {
+    const auto data = stream.next();
+    if (!data && data.error() == Error::Cancelled) return fail(Error::Cancelled);
+    if (!data || !*data) {
+      if (decoder.finished()) break;
+      return fail(data ? Error::IncompleteStream : data.error());
+    }
+    const Field event = TRY(stream.parse(**data));
+    if (event["type"].text() == "error" || event["error"].given()) return readFailure({}, **data, secrets);
+    TRY(decoder.event(event));
   }
-  if (decoder.state() == Decoder::State::failed) return decoder.takeFailure();
   return TRY(decoder.reply());
 }
 

@@ -1,4 +1,5 @@
 #include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 #include "engine/conversation/tool_schema.h"
 #include "engine/providers/messages.h"
 
@@ -9,7 +10,8 @@ using namespace providers;
 
 constexpr std::uint32_t defaultOutputLimit = 16384;
 
-// The thinking blocks of an answer, as the decoder kept them.
+// The thinking blocks of an answer, as the decoder kept them, and between them the places of its texts and
+// calls if they matter.
 Result<json::Value> parseThinkingReplay(std::string_view parts) {
   if (parts.size() > maxReplay) return fail(Error::ReplayTooLarge);
   if (json::textNestsDeeperThan(parts, maxJsonDepth)) return fail(Error::JsonTooDeep);
@@ -23,7 +25,10 @@ Result<json::Value> parseThinkingReplay(std::string_view parts) {
     const bool thinking =
         type && *type == "thinking" && members == 3 && text("thinking") && text("signature");
     const bool redacted = type && *type == "redacted_thinking" && members == 2 && text("data");
-    if (!thinking && !redacted) return fail(Error::InvalidProviderState);
+    const json::Value* length = block.find("length");
+    const bool place = type && ((*type == "text" && length && length->unsignedInteger()) ||
+                                (*type == "tool_use" && text("id")));
+    if (!thinking && !redacted && !place) return fail(Error::InvalidProviderState);
   }
   return std::move(*replay);
 }
@@ -43,10 +48,13 @@ class Encoder {
   Result<> writeUser(const ModelMessage& message);
   Result<> writeAssistant(const ModelMessage& message);
   Result<> writeToolResult(const ModelMessage& message);
-  void writeText(std::string_view text) {
-    w_.beginObject().member("type", "text").member("text", text).endObject();
+  // `cached`: the provider shall keep the request up to here for the next one.
+  void writeText(std::string_view text, bool cached = false);
+  void writeImage(std::string_view mediaType, std::string_view base64, bool cached = false);
+  void writeCall(const ToolCall& call, bool cached);
+  void writeCacheMark(bool cached) {
+    if (cached) w_.key("cache_control").beginObject().member("type", "ephemeral").endObject();
   }
-  void writeImage(std::string_view mediaType, std::string_view base64);
   void writeTools(const ToolSelection& tools, bool sendToolChoice);
   void writeFormatTool(const ResponseFormat& format);
 
@@ -59,9 +67,18 @@ class Encoder {
 
 Result<> Encoder::encode(const WireOptions& options, const ToolSelection& tools) {
   w_.beginObject().member("model", request_.model.model);
-  w_.member("max_tokens", request_.options.maxOutputTokens.value_or(defaultOutputLimit))
-      .member("stream", true);
-  if (const std::string system = joinedInstructions(request_); !system.empty()) w_.member("system", system);
+  const std::uint32_t usual = std::min(options.contextWindow.value_or(UINT32_MAX) / 8, defaultOutputLimit);
+  w_.member("max_tokens", request_.options.maxOutputTokens.value_or(usual)).member("stream", true);
+  if (const std::string system = joinedInstructions(request_); !system.empty()) {
+    w_.key("system");
+    if (request_.options.promptCaching) {
+      w_.beginArray();
+      writeText(system, true);
+      w_.endArray();
+    } else {
+      w_.value(system);
+    }
+  }
   w_.key("messages").beginArray();
   for (const ModelMessage* message : messages_) {
     if (message->role == Role::user) TRY(writeUser(*message));
@@ -90,28 +107,57 @@ Result<> Encoder::open(Role role) {
   return {};
 }
 
+void Encoder::writeText(std::string_view text, bool cached) {
+  w_.beginObject().member("type", "text").member("text", text);
+  writeCacheMark(cached);
+  w_.endObject();
+}
+
 Result<> Encoder::writeUser(const ModelMessage& message) {
   const auto images = TRY(messageImages(message, request_, messages_));
   if (isBlank(message.text) && images.empty()) return {};
   TRY(open(Role::user));
-  if (!isBlank(message.text)) writeText(message.text);
-  for (const WireImage& image : images) writeImage(image.mediaType, image.base64);
+  if (!isBlank(message.text)) writeText(message.text, message.cacheBreakpoint && images.empty());
+  for (const WireImage& image : images)
+    writeImage(image.mediaType, image.base64, message.cacheBreakpoint && &image == &images.back());
   return {};
 }
 
 Result<> Encoder::writeAssistant(const ModelMessage& message) {
   if (!message.replay && isBlank(message.text) && message.calls.empty()) return {};
   TRY(open(Role::assistant));
-  if (message.replay) {
-    const json::Value blocks = TRY(parseThinkingReplay(message.replay->parts));
-    for (const json::Value& block : *blocks.array()) w_.value(block);
+  std::string_view text = message.text;
+  std::size_t calls = 0;
+  const json::Value replay = message.replay ? TRY(parseThinkingReplay(message.replay->parts)) : json::Array();
+  for (const json::Value& block : *replay.array()) {
+    const std::string_view type = json::textMember(block, "type");
+    if (type == "text") {
+      const auto length = block.find("length")->unsignedInteger().value_or(0);
+      const std::string_view piece = utf8::prefix(text, static_cast<std::size_t>(length));
+      if (!isBlank(piece)) writeText(piece);
+      text.remove_prefix(piece.size());
+    } else if (type == "tool_use") {
+      const bool next =
+          calls < message.calls.size() && message.calls[calls].id == json::textMember(block, "id");
+      if (next) writeCall(message.calls[calls++], false);
+    } else {
+      w_.value(block);
+    }
   }
-  if (!isBlank(message.text)) writeText(message.text);
-  for (const ToolCall& call : message.calls) {
-    w_.beginObject().member("type", "tool_use").member("id", ids_[call.id]).member("name", call.name);
-    w_.key("input").raw(call.arguments).endObject();
-  }
+  const bool more = calls < message.calls.size();
+  if (!isBlank(text)) writeText(text, message.cacheBreakpoint && !more);
+  for (; calls < message.calls.size(); ++calls)
+    writeCall(message.calls[calls], message.cacheBreakpoint && calls + 1 == message.calls.size());
   return {};
+}
+
+void Encoder::writeCall(const ToolCall& call, bool cached) {
+  w_.beginObject().member("type", "tool_use").member("id", ids_[call.id]);
+  w_.member("name", sentToolName(call.name)).key("input");
+  // What a provider ran itself may have had other arguments than an object.
+  w_.raw(text::trim(call.arguments).starts_with('{') ? call.arguments : "{}");
+  writeCacheMark(cached);
+  w_.endObject();
 }
 
 Result<> Encoder::writeToolResult(const ModelMessage& message) {
@@ -127,15 +173,18 @@ Result<> Encoder::writeToolResult(const ModelMessage& message) {
     w_.endArray();
   }
   if (message.isError == true) w_.member("is_error", true);
+  writeCacheMark(message.cacheBreakpoint);
   w_.endObject();
   return {};
 }
 
-void Encoder::writeImage(std::string_view mediaType, std::string_view base64) {
+void Encoder::writeImage(std::string_view mediaType, std::string_view base64, bool cached) {
   w_.beginObject().member("type", "image").key("source");
   w_.beginObject().member("type", "base64").member("media_type", mediaType).key("data");
   w_.encoded("", base64);
-  w_.endObject().endObject();
+  w_.endObject();
+  writeCacheMark(cached);
+  w_.endObject();
 }
 
 void Encoder::writeTools(const ToolSelection& tools, bool sendToolChoice) {

@@ -6,6 +6,7 @@
 #include "engine/base/system/trace.h"
 #include "engine/base/text/text.h"
 #include "engine/config/connections/provider_definition.h"
+#include "engine/providers/event_stream.h"
 
 namespace tarv::providers {
 namespace {
@@ -77,6 +78,14 @@ bool isToolName(std::string_view name) {
   return text::isName(name, maxToolName, "_-.");
 }
 
+std::string sentToolName(std::string_view called) {
+  std::string name(toolNameOf(called).substr(0, maxToolName));
+  for (char& c : name) {
+    if (!text::isNameChar(c)) c = '_';
+  }
+  return name.empty() ? "unknown" : name;
+}
+
 Result<> checkPrompt(const ModelCallRequest& request) {
   const bool sound = std::ranges::all_of(request.instructions, isPlainSystemText) &&
                      std::ranges::none_of(request.messages, [](const ModelMessage& m) {
@@ -129,11 +138,10 @@ Result<> checkPendingCalls(Messages messages) {
     if (!pending.empty()) return fail(Error::InvalidToolHistory);
     if (message->calls.size() > maxTools) return fail(Error::TooManyTools);
     for (const ToolCall& call : message->calls) {
-      if (call.providerExecuted || call.providerResult) return fail(Error::UnsupportedToolProvenance);
       if (call.id.empty() || call.idState != CallIdState::valid) return fail(Error::InvalidToolCallId);
-      if (!isToolName(call.name)) return fail(Error::InvalidToolName);
       if (call.arguments.size() > maxArguments) return fail(Error::ArgumentsTooLarge);
-      if (const auto checked = checkArguments(json, call.arguments, maxJsonDepth); !checked) {
+      const auto checked = checkArguments(json, call.arguments, maxJsonDepth);
+      if (!checked && !call.providerExecuted) {
         return fail(checked.error() == Error::TooDeep ? Error::JsonTooDeep : checked.error());
       }
       if (!pending.emplace(call.id, call.name).second) return fail(Error::InvalidToolHistory);

@@ -15,6 +15,9 @@ inline constexpr std::size_t maxReplay = 4 << 20;  // bytes that a provider want
 inline constexpr std::size_t maxToolName = 128;
 // 1 to 128 letters, digits, '-', '.' and '_'.
 bool isToolName(std::string_view name);
+// The name of a call in the history as every provider takes it: models call tools that nobody has offered,
+// "functions.read_file".
+std::string sentToolName(std::string_view called);
 
 // The instructions are plain system texts, the conversation holds none. Error: InvalidProviderPrompt.
 Result<> checkPrompt(const ModelCallRequest& request);

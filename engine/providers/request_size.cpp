@@ -182,6 +182,15 @@ std::optional<std::uint32_t> requestSize::outputTokenCap(const ModelCapabilities
   return leavesRoom ? *model.maxOutputTokens : outputReserve(*model.contextWindow);
 }
 
+std::optional<std::uint32_t> requestSize::fittingOutput(const ModelCapabilities& model,
+                                                        std::uint64_t requestTokens) {
+  if (!model.contextWindow) return std::nullopt;
+  const std::uint64_t window = *model.contextWindow;
+  const std::uint64_t taken = requestTokens + requestTokens / 16;  // the count may be a little off
+  const std::uint64_t least = std::max<std::uint64_t>(window / 32, 1);
+  return static_cast<std::uint32_t>(std::max(window - std::min(window, taken), least));
+}
+
 ContextBudget requestSize::contextBudget(const ModelCapabilities& model, int autoCompactPercent) {
   if (!model.contextWindow) return {};
   const std::uint64_t reserve = outputTokenCap(model, std::nullopt).value_or(0);

@@ -60,6 +60,8 @@ std::vector<std::uint64_t> imagePayloadSizes(const Conversation& messages);
 // The limit on the answer: as asked for, else by what the model can do.
 std::optional<std::uint32_t> outputTokenCap(const ModelCapabilities& model,
                                             std::optional<std::uint32_t> asked);
+// The most that a request of that size may ask for: an answer must fit into the window beside it.
+std::optional<std::uint32_t> fittingOutput(const ModelCapabilities& model, std::uint64_t requestTokens);
 ContextBudget contextBudget(const ModelCapabilities& model, int autoCompactPercent);
 
 }  // namespace requestSize

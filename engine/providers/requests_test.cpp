@@ -86,22 +86,25 @@ ModelCallRequest conversation(const std::string& replay) {
 
 TEST(Requests, CarryAWholeConversation) {
   const WireOptions options{.fields = {{"temperature", "1"}}, .sendToolChoice = true, .reasons = true};
+  const auto shortId = [](const char* of) { return digest::sha256Hex(of).substr(0, 9); };
   const std::string id = "tarv_" + digest::sha256Hex("a.1").substr(0, 40) + "_0";
   const std::string denial =
       R"("{\"error\":{\"type\":\"tool_permission_denied\",\"reason\":\"user_denied\"}}")";
   const std::string schema = R"({"type":"object","properties":{}})";
   EXPECT_EQ(
       bodyOf(openaiChat::encodeRequest(conversation(""), options)),
-      R"({"model":"m","stream":true,"stream_options":{"include_usage":true},"messages":[{"role":"system","content":"A"},)"
-      R"({"role":"system","content":""},{"role":"system","content":"B"},{"role":"user","content":"Look"},)"
-      R"({"role":"assistant","content":"Yes","tool_calls":[{"id":")" +
-          id +
+      R"({"model":"m","stream":true,"stream_options":{"include_usage":true},"messages":[{"role":"system","content":"A\n\nB"},)"
+      R"({"role":"user","content":"Look"},{"role":"assistant","content":"Yes","tool_calls":[{"id":")" +
+          shortId("a.1") +
           R"(","type":"function","function":{"name":"read","arguments":"{\"p\":1}"}},)"
-          R"({"id":"b","type":"function","function":{"name":"read","arguments":"{}"}}]},)"
+          R"({"id":")" +
+          shortId("b") +
+          R"(","type":"function","function":{"name":"read","arguments":"{}"}}]},)"
           R"({"role":"tool","content":)" +
-          denial + R"(,"tool_call_id":"b"},{"role":"tool","content":"pic","tool_call_id":")" + id +
+          denial + R"(,"tool_call_id":")" + shortId("b") +
+          R"("},{"role":"tool","content":"pic","tool_call_id":")" + shortId("a.1") +
           R"("},)"
-          R"({"role":"user","content":[{"type":"text","text":"The tool \"read\" returned 1 image(s)."},)"
+          R"({"role":"assistant","content":"Noted."},{"role":"user","content":[{"type":"text","text":"The tool \"read\" returned 1 image(s)."},)"
           R"({"type":"image_url","image_url":{"url":"data:image/png;base64,aW1n"}}]}],)"
           R"("tools":[{"type":"function","function":{"name":"read","description":"Reads","parameters":)" +
           schema +
@@ -246,6 +249,70 @@ TEST(Requests, KeepReasoningFromOthers) {
   }
 }
 
+// Templates of many models refuse two messages of one role in a row, or a user behind a tool's result.
+TEST(Requests, AlternateForEveryTemplate) {
+  ModelCallRequest request = asking("One");
+  request.messages.push_back({.role = Role::user, .text = "Two"});
+  answer(request, {}, "", "Half");
+  answer(request, {{.id = "functions.read:0", .name = "functions.read file<|x", .arguments = "{}"}},
+         R"({"reasoning":"R","_tool_call_ids":["functions.read:0"],"_tool_call_extras":[{"google":1}]})",
+         "Whole");
+  request.messages.push_back({.role = Role::tool, .text = "R", .callId = "functions.read:0"});
+  request.messages.push_back({.role = Role::user, .text = "Three"});
+  const std::string known =
+      R"({"role":"user","content":"One\n\nTwo"},{"role":"assistant","content":"Half\n\nWhole","reasoning":"R")";
+  const std::string rest =
+      R"(,"tool_calls":[{"id":"functions.read:0","type":"function","function":{"name":"functions_read_file",)"
+      R"("arguments":"{}"},"extra_content":{"google":1}}]},{"role":"tool","content":"R",)"
+      R"("tool_call_id":"functions.read:0"},{"role":"assistant","content":"Noted.")";
+  const std::string last = R"(},{"role":"user","content":"Three"}]})";
+  EXPECT_TRUE(bodyOf(openaiChat::encodeRequest(request, {})).ends_with(known + rest + last))
+      << bodyOf(openaiChat::encodeRequest(request, {}));
+  // As some models want it while they think.
+  request.options.reasoningInEveryAnswer = true;
+  const std::string empty = R"(,"reasoning_content":"")";
+  EXPECT_TRUE(bodyOf(openaiChat::encodeRequest(request, {})).ends_with(known + empty + rest + empty + last));
+}
+
+TEST(Requests, GiveThinkingBackWhereItStood) {
+  ModelCallRequest request = asking("Q");
+  answer(
+      request,
+      {{.id = "a", .name = "read", .arguments = "{}"}, {.id = "b", .name = "read", .arguments = "{}"}},
+      R"([{"type":"text","length":3},{"type":"tool_use","id":"a"},{"type":"thinking","thinking":"T","signature":"S"},{"type":"tool_use","id":"b"}])",
+      "Hé");
+  result(request, "a", "", false, false);
+  result(request, "b", "", false, false);
+  const std::string body = bodyOf(anthropicMessages::encodeRequest(request, {}));
+  EXPECT_TRUE(body.contains(
+      R"([{"type":"text","text":"Hé"},{"type":"tool_use","id":"a","name":"read","input":{}},)"
+      R"({"type":"thinking","thinking":"T","signature":"S"},{"type":"tool_use","id":"b","name":"read","input":{}}])"))
+      << body;
+}
+
+// Or every step of a long run pays for the whole conversation.
+TEST(Requests, TellTheMessagesApiWhatToCache) {
+  ModelCallRequest request = asking("Q");
+  request.options.promptCaching = true;
+  request.instructions = {{.role = Role::system, .text = "A"}};
+  ModelMessage question = request.messages[0];
+  question.cacheBreakpoint = true;
+  request.messages.replace(0, question);
+  const std::string mark = R"(,"cache_control":{"type":"ephemeral"}})";
+  const std::string body = bodyOf(anthropicMessages::encodeRequest(request, {}));
+  EXPECT_TRUE(body.contains(R"("system":[{"type":"text","text":"A")" + mark)) << body;
+  EXPECT_TRUE(body.contains(R"({"type":"text","text":"Q")" + mark)) << body;
+}
+
+// A session that went through the gateway may hold searches that its provider ran.
+TEST(Requests, TakeWhatAProviderRanItself) {
+  ModelCallRequest request = asking("Q");
+  answer(request, {{.id = "a", .name = "read", .arguments = "[1]", .providerExecuted = true}}, "");
+  result(request, "a", "Found", false, false);
+  EXPECT_TRUE(bodyOf(anthropicMessages::encodeRequest(request, {})).contains(R"("input":{}})"));
+  EXPECT_TRUE(bodyOf(openaiChat::encodeRequest(request, {})).contains("Found"));
+}
+
 TEST(Requests, SpareTheMessagesApiTextsOfBlanks) {
   ModelCallRequest request = asking("Q");
   answer(request, {{.id = "a", .name = "read", .arguments = "{}"}}, "", "\n\n");
@@ -308,14 +375,8 @@ TEST(Requests, AreRefusedBeforeTheyAreSent) {
        Error::JsonTooDeep},
       {[](auto& r) { answer(r, {{.id = "a", .name = "x", .arguments = "{}"}}, ""); },
        Error::InvalidToolHistory},
-      {[](auto& r) {
-         answer(r, {{.id = "a", .name = "x", .arguments = "{}", .providerExecuted = true}}, "");
-         result(r, "a", "", false, false);
-       },
-       Error::UnsupportedToolProvenance},
       {[](auto& r) { result(r, "a", "", false, false); }, Error::InvalidToolHistory},
       {call("", "read", "{}"), Error::InvalidToolCallId},
-      {call("a", "r d", "{}"), Error::InvalidToolName},
       {call("a", "read", "[]"), Error::InvalidToolArguments},
       {call("a", "read", "{"), Error::InvalidToolArguments},
       {call("a", "read", "{\"a\":" + std::string(64, '[') + std::string(64, ']') + "}"), Error::JsonTooDeep},
@@ -350,7 +411,7 @@ TEST(Requests, KeepOfAReplayWhatStillFits) {
   } cases[] = {
       {openaiChat::filterReplay, own, chat, true, false, true, chat},
       {openaiChat::filterReplay, own, chat, false, true, true, ""},
-      {openaiChat::filterReplay, own, chat, true, true, false, ""},
+      {openaiChat::filterReplay, own, chat, true, true, false, R"({"_tool_call_ids":["a"]})"},
       {anthropicMessages::filterReplay, own, thinking, false, false, true, thinking},
       {anthropicMessages::filterReplay, own, thinking, true, true, false, ""},
       {openaiResponses::filterReplay, own, "[" + reasoning + "," + text + "]", true, false, true,

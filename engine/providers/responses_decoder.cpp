@@ -1,7 +1,8 @@
 // The stream of an OpenAI Responses call.
-#include "engine/base/text/display_text.h"
+#include "engine/base/text/text.h"
 #include "engine/providers/answer_text.h"
 #include "engine/providers/call_ids.h"
+#include "engine/providers/failure.h"
 #include "engine/providers/responses.h"
 #include "engine/providers/responses_items.h"
 
@@ -15,9 +16,7 @@ constexpr std::size_t maxCalls = 128;
 constexpr std::size_t maxArguments = 4 << 20;
 
 constexpr StreamRules rules{
-    .maxStreamBytes = 64 << 20,
     .eventTooLarge = Error::ResponsesEventTooLarge,
-    .tooManyEvents = Error::ResourceLimitExceeded,
     .tooDeep = Error::InvalidResponsesEvent,
     .invalid = Error::InvalidResponsesEvent,
     .malformed = Error::MalformedResponsesEvent,
@@ -52,7 +51,8 @@ class Decoder {
         answer_(request.answerLimit) {}
 
   Result<> event(Field event);
-  bool finished() const { return finish_.has_value(); }
+  bool finished() const { return finish_ || failure_; }
+  std::optional<ProviderFailure> takeFailure() { return std::move(failure_); }
   Result<ModelReply> reply();
 
  private:
@@ -63,12 +63,12 @@ class Decoder {
   Result<> callDone(std::uint64_t index, Field item);
   Result<> argumentsDelta(Field event);
   Result<> argumentsDone(Item& call, Field arguments);
-  Result<> contentDone(Position at, Field id, Field part);
+  Result<> contentDone(Position at, Field part);
   Result<> textEvent(Field event, bool refusal, bool done);
-  Result<> text(Position at, Field id, std::string_view text, bool refusal, bool done);
+  Result<> text(Position at, std::string_view text, bool refusal, bool done);
   Result<> reasoningText(Field event, std::string_view text);
-  Result<> finish(Field event, std::string_view type);
-  void recordFailure(Field error);
+  Result<> finish(Field response, std::string_view event);
+  void recordFailure(Field holder);
 
   EventStream& stream_;
   const ModelCallRequest& request_;
@@ -78,6 +78,7 @@ class Decoder {
   AnswerText answer_;
   OutputItems items_;
   std::optional<FinishReason> finish_;
+  std::optional<ProviderFailure> failure_;
   ModelReply reply_;
 };
 
@@ -97,13 +98,13 @@ Result<> Decoder::event(Field event) {
     const auto output = TRY(readIndex(event, "output_index"));
     const auto content = TRY(readIndex(event, "content_index"));
     if (!event["part"].is(Kind::object) || !output || !content) return fail(invalid);
-    return contentDone({*output, *content}, event["item_id"], event["part"]);
+    return contentDone({*output, *content}, event["part"]);
   }
   if (type == "response.function_call_arguments.done") {
     const auto index = TRY(readIndex(event, "output_index"));
     if (!index) return {};
     Item& call = *TRY(items_.call(*index));
-    TRY(checkCall(call, event, "item_id"));
+    TRY(checkCall(call, event));
     return argumentsDone(call, event["arguments"]);
   }
   if (type == "response.output_item.done") {
@@ -112,12 +113,11 @@ Result<> Decoder::event(Field event) {
   }
   if (type == "response.completed" || type == "response.done" || type == "response.incomplete" ||
       type == "response.failed") {
-    return finish(event, type);
+    return finish(event["response"], type);
   }
-  if (type == "error") {
-    recordFailure(event);
-    finish_ = FinishReason::providerError;
-  }
+  if (type == "error" || (type.empty() && event["error"].given())) recordFailure(event);
+  // The answer of a server that doesn't stream.
+  if (event["object"].text() == "response") return finish(event, "response.done");
   return {};
 }
 
@@ -128,12 +128,12 @@ Result<> Decoder::itemAdded(Field event) {
   if (!index || !type) return {};
   if (*type == "function_call") return callAdded(*index, added);
   if (*type == "reasoning") {
-    TRY(items_.open(*index, ItemKind::reasoning, added["id"]));
+    TRY(items_.open(*index, ItemKind::reasoning));
     stream_.send(stream::ReasoningStarted{});
     return {};
   }
   if (*type == "message") {
-    Item& message = *TRY(items_.open(*index, ItemKind::message, added["id"]));
+    Item& message = *TRY(items_.open(*index, ItemKind::message));
     if (const auto phase = TRY(readPhase(added)); !phase.empty()) message.phase = phase;
     return {};
   }
@@ -145,7 +145,7 @@ Result<> Decoder::itemDone(std::uint64_t index, Field item) {
   if (!type) return {};
   if (*type == "function_call") return callDone(index, item);
   if (*type == "reasoning") {
-    Item& reasoning = *TRY(items_.open(index, ItemKind::reasoning, item["id"]));
+    Item& reasoning = *TRY(items_.open(index, ItemKind::reasoning));
     return items_.keepReasoning(reasoning, item);
   }
   if (*type == "message") return messageDone(index, item);
@@ -153,7 +153,7 @@ Result<> Decoder::itemDone(std::uint64_t index, Field item) {
 }
 
 Result<> Decoder::messageDone(std::uint64_t index, Field message) {
-  Item& known = *TRY(items_.open(index, ItemKind::message, message["id"]));
+  Item& known = *TRY(items_.open(index, ItemKind::message));
   if (const auto phase = TRY(readPhase(message)); !phase.empty()) {
     if (!known.phase.empty() && known.phase != phase) return fail(Error::ResponsesTextConflict);
     known.phase = phase;
@@ -162,7 +162,7 @@ Result<> Decoder::messageDone(std::uint64_t index, Field message) {
   std::uint64_t position = 0;
   for (const Field part : message["content"].elements()) {
     if (!part.is(Kind::object)) return fail(invalid);
-    TRY(contentDone({index, position++}, message["id"], part));
+    TRY(contentDone({index, position++}, part));
   }
   return {};
 }
@@ -172,17 +172,16 @@ Result<> Decoder::callAdded(std::uint64_t index, Field call) {
   const auto name = call["name"].text();
   Item* const known = TRY(items_.find(index, ItemKind::call));
   if (!name || (callId.given() && !callId.text())) return {};
-  if (known) return checkCall(*known, call, "id");
+  if (known) return checkCall(*known, call);
   if (items_.calls().size() == maxCalls || name->empty() || name->size() > maxId)
     return fail(Error::ToolCallLimitExceeded);
 
   Item& added = items_.addCall(index);
-  added.name = *name;
+  added.name = toolNameOf(*name);
   added.providerId = callId.text().value_or("");
   if (added.providerId.size() > maxId) added.providerId.clear();
   added.localId = ids_.assignId(added.providerId);
-  TRY(checkCall(added, call, "id"));
-  if (const Field arguments = call["arguments"]; arguments.exists()) {
+  if (const Field arguments = call["arguments"]; arguments.given()) {
     TRY(appendBounded(added.arguments, TRY(readText(arguments)), maxArguments, Error::ToolArgumentsTooLarge));
   }
   stream_.send(stream::CallStarted{added.localId, added.name, {}, {}});
@@ -190,9 +189,10 @@ Result<> Decoder::callAdded(std::uint64_t index, Field call) {
 }
 
 Result<> Decoder::callDone(std::uint64_t index, Field call) {
+  if (!items_.contains(index)) TRY(callAdded(index, call));
   Item& known = *TRY(items_.call(index));
-  TRY(checkCall(known, call, "id"));
-  return call["arguments"].exists() ? argumentsDone(known, call["arguments"]) : Result<>();
+  TRY(checkCall(known, call));
+  return call["arguments"].given() ? argumentsDone(known, call["arguments"]) : Result<>();
 }
 
 Result<> Decoder::argumentsDelta(Field event) {
@@ -201,7 +201,7 @@ Result<> Decoder::argumentsDelta(Field event) {
   Item* const found = TRY(items_.find(index, ItemKind::call));
   if (!found || !delta) return {};
   Item& call = *found;
-  TRY(checkCall(call, event, "item_id"));
+  TRY(checkCall(call, event));
   if (delta->empty()) return {};
   if (call.complete) return fail(Error::ResponsesToolCallConflict);
   TRY(appendBounded(call.arguments, *delta, maxArguments, Error::ToolArgumentsTooLarge));
@@ -222,10 +222,10 @@ Result<> Decoder::argumentsDone(Item& call, Field arguments) {
   return {};
 }
 
-Result<> Decoder::contentDone(Position at, Field id, Field part) {
+Result<> Decoder::contentDone(Position at, Field part) {
   const std::string_view type = TRY(readText(part["type"]));
-  if (type == "refusal") return text(at, id, TRY(readText(part["refusal"])), true, true);
-  if (type == "output_text") return text(at, id, TRY(readText(part["text"])), false, true);
+  if (type == "refusal") return text(at, TRY(readText(part["refusal"])), true, true);
+  if (type == "output_text") return text(at, TRY(readText(part["text"])), false, true);
   return {};
 }
 
@@ -234,11 +234,11 @@ Result<> Decoder::textEvent(Field event, bool refusal, bool done) {
   const auto content = event["content_index"].count();
   if (!output || !content) return fail(invalid);
   const std::string_view piece = TRY(readText(event[!done ? "delta" : refusal ? "refusal" : "text"]));
-  return text({*output, *content}, event["item_id"], piece, refusal, done);
+  return text({*output, *content}, piece, refusal, done);
 }
 
-Result<> Decoder::text(Position at, Field id, std::string_view text, bool refusal, bool done) {
-  Item& message = *TRY(items_.open(at.first, ItemKind::message, id));
+Result<> Decoder::text(Position at, std::string_view text, bool refusal, bool done) {
+  Item& message = *TRY(items_.open(at.first, ItemKind::message));
   const AnswerText::Added added = TRY(answer_.add(at, text, refusal, done));
   if (added.text.empty()) return {};
   if (message.length == 0) message.offset = added.offset;
@@ -255,38 +255,31 @@ Result<> Decoder::reasoningText(Field event, std::string_view text) {
   return {};
 }
 
-Result<> Decoder::finish(Field event, std::string_view type) {
-  const Field response = event["response"];
+// What the response itself says of its end holds more than the name of the event.
+Result<> Decoder::finish(Field response, std::string_view event) {
   if (!response.is(Kind::object)) return fail(invalid);
-  std::string_view status = type.substr(std::string_view("response.").size());
-  const Field given = response["status"];
-  if (status == "done") {
-    status = response["error"].given()                ? "failed"
-             : response["incomplete_details"].given() ? "incomplete"
-                                                      : "completed";
-    if (given.exists()) status = TRY(readText(given));
-  } else if (given.exists() && given.text() != status) {
-    return fail(invalid);
+  std::string_view status = response["status"].text().value_or("");
+  if (!text::isOneOf(status, {"completed", "incomplete", "failed", "cancelled"}))
+    status = event.substr(std::string_view("response.").size());
+  const Field incomplete = response["incomplete_details"];
+  if (response["error"].given()) status = "failed";
+  if (status == "done") status = incomplete.given() ? "incomplete" : "completed";
+  if (status == "failed") {
+    recordFailure(response);
+    return {};
+  }
+  // After a stream the output only repeats what has come.
+  if (items_.empty()) {
+    std::uint64_t index = 0;
+    for (const Field item : response["output"].elements()) TRY(itemDone(index++, item));
   }
   FinishReason reason = FinishReason::providerError;
-  if (status == "failed") {
-    recordFailure(response["error"]);
-  } else if (status != "completed" && status != "incomplete" && status != "cancelled") {
-    return fail(invalid);
-  } else if (const Field output = response["output"]; output.exists()) {
-    if (!output.is(Kind::array)) return fail(invalid);
-    std::uint64_t index = 0;
-    for (const Field item : output.elements()) TRY(itemDone(index++, item));
-  }
   if (status == "completed") reason = items_.calls().empty() ? FinishReason::stop : FinishReason::toolCalls;
   if (status == "incomplete") {
-    const auto why = response["incomplete_details"]["reason"].text();
-    if (why == "max_output_tokens") reason = FinishReason::length;
-    if (why == "content_filter") reason = FinishReason::contentFilter;
+    const FinishReason why = finishOf(incomplete["reason"].text().value_or("max_output_tokens"));
+    if (why == FinishReason::length || why == FinishReason::contentFilter) reason = why;
   }
-  if (reason == FinishReason::providerError && reply_.failureDetail.empty()) {
-    reply_.streamFailure = StreamFailure::errorFinish;
-  }
+  if (reason == FinishReason::providerError) reply_.streamFailure = StreamFailure::errorFinish;
   const Field usage = response["usage"];
   reply_.usage = {.input = usage["input_tokens"].count(),
                   .output = usage["output_tokens"].count(),
@@ -299,21 +292,11 @@ Result<> Decoder::finish(Field event, std::string_view type) {
   return {};
 }
 
-void Decoder::recordFailure(Field error) {
-  const std::string_view code = error["code"].text().value_or("provider_error");
-  const auto shortened = [this](std::string_view text) {
-    std::string masked(text);
-    maskSecrets(masked, secrets_);
-    return text::truncateWithEllipsis(masked, 256);
-  };
-  const std::string words =
-      shortened(code) + ": " + shortened(error["message"].text().value_or("Provider response failed"));
-  reply_.failureDetail = text::truncateWithEllipsis(words, 256);
-  if (code == "rate_limit_exceeded") {
-    reply_.streamFailure = StreamFailure::rateLimited;
-  } else if (code != "server_error") {
-    reply_.streamFailure = StreamFailure::notResendable;
-  }
+// The words stand in "error", or beside it.
+void Decoder::recordFailure(Field holder) {
+  const Field error = holder["error"].given() ? holder["error"] : holder;
+  const json::Object body{{"error", error.value()}};
+  failure_ = readFailure({}, json::toText(body), secrets_);
 }
 
 Result<ModelReply> Decoder::reply() {
@@ -341,6 +324,7 @@ ModelCallOutcome decode(net::ByteSource& body, const ModelCallRequest& request, 
     if (!data || *data == "[DONE]") return fail(Error::ResponsesStreamIncomplete);
     TRY(decoder.event(TRY(stream.parse(*data))));
   }
+  if (auto failure = decoder.takeFailure()) return std::move(*failure);
   return TRY(decoder.reply());
 }
 

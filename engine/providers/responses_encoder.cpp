@@ -65,7 +65,7 @@ Result<> ItemWriter::writeAssistant(const ModelMessage& message) {
   }
   for (const ToolCall& call : message.calls) {
     w_.beginObject().member("type", "function_call").member("call_id", ids_[call.id]);
-    w_.member("name", call.name).member("arguments", call.arguments).endObject();
+    w_.member("name", sentToolName(call.name)).member("arguments", call.arguments).endObject();
   }
   return {};
 }

@@ -17,20 +17,10 @@ Result<Item*> OutputItems::find(std::optional<std::uint64_t> index, ItemKind kin
                                     : fail(Error::ResponsesOutputItemConflict);
 }
 
-Result<Item*> OutputItems::open(std::uint64_t index, ItemKind kind, Field id) {
-  Item* item = TRY(find(index, kind));
-  const std::string_view text = id.text().value_or("");
-  if (id.exists() && text.empty()) return fail(Error::InvalidResponsesEvent);
-  if (!item && items_.size() == maxItems) return fail(Error::ResourceLimitExceeded);
-  if (!item) item = &items_.emplace(index, Item{.kind = kind}).first->second;
-  if (text.empty() || item->id == text) return item;
-  const bool taken = std::ranges::any_of(
-      items_, [&](const auto& entry) { return entry.second.kind == kind && entry.second.id == text; });
-  if (!item->id.empty() || taken) {
-    return fail(kind == ItemKind::message ? Error::ResponsesTextConflict : Error::ResponsesReasoningConflict);
-  }
-  item->id = text;
-  return item;
+Result<Item*> OutputItems::open(std::uint64_t index, ItemKind kind) {
+  if (Item* known = TRY(find(index, kind))) return known;
+  if (items_.size() == maxItems) return fail(Error::ResourceLimitExceeded);
+  return &items_.emplace(index, Item{.kind = kind}).first->second;
 }
 
 Result<Item*> OutputItems::call(std::uint64_t index) {
@@ -47,9 +37,8 @@ Result<> OutputItems::keepReasoning(Item& item, Field reasoning) {
   const Field sealed = reasoning["encrypted_content"];
   if (!sealed.given()) return {};
   TRY(readText(sealed));
+  if (!item.json.empty()) return {};
   std::string text = json::toText(reasoning.value());
-  if (!item.json.empty())
-    return sameJson(item.json, text) ? Result<>() : fail(Error::ResponsesReasoningConflict);
   reasoningBytes_ += text.size() + 1;
   if (reasoningBytes_ >= providers::maxReplay) return fail(Error::ResourceLimitExceeded);
   item.json = std::move(text);
@@ -75,20 +64,14 @@ Result<std::string> OutputItems::replay() const {
   return out == "[]" ? std::string() : out;
 }
 
-Result<> checkCall(Item& call, Field event, std::string_view idName) {
-  const auto agrees = [&event](std::string_view name, std::string_view known) -> Result<> {
-    const Field value = event[name];
-    if (!value.exists()) return {};
-    return TRY(readText(value)) == known ? Result<>() : fail(Error::ResponsesToolCallConflict);
+Result<> checkCall(const Item& call, Field event) {
+  const auto agrees = [&event](std::string_view name, std::string_view known) {
+    const std::string_view said = event[name].text().value_or("");
+    return said.empty() || known.empty() || said == known;
   };
-  if (!call.providerId.empty()) TRY(agrees("call_id", call.providerId));
-  TRY(agrees("name", call.name));
-  if (!event[idName].exists()) return {};
-  const std::string_view id = TRY(readText(event[idName]));
-  if (id.empty()) return fail(Error::InvalidResponsesEvent);
-  if (id.size() > maxId) return fail(Error::ToolCallLimitExceeded);
-  if (call.id.empty()) call.id = id;
-  return call.id == id ? Result<>() : fail(Error::ResponsesToolCallConflict);
+  return agrees("call_id", call.providerId) && agrees("name", call.name)
+             ? Result<>()
+             : fail(Error::ResponsesToolCallConflict);
 }
 
 bool sameJson(std::string_view a, std::string_view b) {

@@ -1,5 +1,5 @@
-// The output items of an OpenAI Responses answer. They grow by deltas and are then told again whole: what is
-// told twice must agree.
+// The output items of an OpenAI Responses answer, by their places in it: some servers give them another id
+// with every event. They grow by deltas and are then told again whole: what is told twice must agree.
 #pragma once
 
 #include <cstdint>
@@ -36,11 +36,12 @@ struct Item {
 
 class OutputItems {
  public:
+  bool empty() const { return items_.empty(); }
   bool contains(std::uint64_t index) const { return items_.contains(index); }
   // Null when there is none; ResponsesOutputItemConflict when it is of another kind.
   Result<Item*> find(std::optional<std::uint64_t> index, ItemKind kind);
-  // The message or reasoning, made when it is new. An index and an id belong to one item.
-  Result<Item*> open(std::uint64_t index, ItemKind kind, Field id);
+  // The message or reasoning, made when it is new.
+  Result<Item*> open(std::uint64_t index, ItemKind kind);
   // The call must be known.
   Result<Item*> call(std::uint64_t index);
   Item& addCall(std::uint64_t index);
@@ -60,8 +61,8 @@ class OutputItems {
 
 constexpr std::size_t maxId = 1024;
 
-// What an event says of a call must agree with what is known; its id may be new.
-Result<> checkCall(Item& call, Field event, std::string_view idName);
+// What an event says of a call must agree with what is known.
+Result<> checkCall(const Item& call, Field event);
 bool sameJson(std::string_view a, std::string_view b);
 // InvalidResponsesEvent when it is no text.
 Result<std::string_view> readText(Field value);

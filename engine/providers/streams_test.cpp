@@ -6,96 +6,13 @@
 #include "engine/providers/gemini.h"
 #include "engine/providers/messages.h"
 #include "engine/providers/responses.h"
+#include "engine/providers/stream_testing.h"
 #include "tests/support/fuzz.h"
 
 namespace tarv::providers {
 namespace {
 
-// What a caller sees of one call, in one line: the pieces in their order, then the outcome.
-class Watcher {
- public:
-  void operator()(const StreamEvent& event) {
-    std::visit([this](const auto& e) { add(e); }, event);
-  }
-  std::string text() const { return text_; }
-
- private:
-  void piece(char kind, std::string_view text) {  // neighbours of one kind are one: streams cut them anywhere
-    if (last_ != kind) text_.append(" ") += kind, text_ += ':';
-    last_ = kind;
-    text_ += text;
-  }
-  void word(const std::string& word) { text_ += " " + word, last_ = 0; }
-  void add(const stream::TextPiece& e) { piece('T', e.text); }
-  void add(const stream::ReasoningPiece& e) { piece('R', e.text); }
-  void add(const stream::ArgumentsPiece& e) { piece('A', e.text); }
-  void add(const stream::ReasoningStarted&) { word("R!"); }
-  void add(const stream::CallStarted& e) { word("call " + std::string(e.id) + " " + std::string(e.name)); }
-  void add(const stream::ArgumentsSoFar&) {}
-  void add(const stream::CallComplete& e) { word("ran " + e.call.name); }
-
-  std::string text_;
-  char last_ = 0;
-};
-
-std::string describe(const ModelCallOutcome& outcome) {
-  if (!outcome) return " = " + std::string(errorName(outcome.error()));
-  if (const auto* failure = std::get_if<ProviderFailure>(&*outcome)) {
-    return " = refused " + std::string(errorKindName(failure->kind)) + " " + failure->message;
-  }
-  const auto& reply = std::get<ModelReply>(*outcome);
-  std::string out = " = \"" + reply.text + "\"";
-  for (const ToolCall& call : reply.calls) {
-    out += " " + call.id + ":" + call.name + call.arguments;
-    if (call.provisionalId) out += "(" + *call.provisionalId + ")";
-    if (!call.usable()) out += " unusable";
-  }
-  out += " " + std::string(reply.finish ? finishReasonName(*reply.finish) : "unfinished");
-  const auto& usage = reply.usage;
-  for (const auto& [name, count] : {std::pair{"in", usage.input},
-                                    {"out", usage.output},
-                                    {"read", usage.cacheRead},
-                                    {"write", usage.cacheWrite},
-                                    {"thought", usage.reasoning}}) {
-    if (count) out += " " + std::string(name) + std::to_string(*count);
-  }
-  if (!reply.servedModel.empty()) out += " served:" + reply.servedModel;
-  if (!reply.failureDetail.empty()) out += " failed:" + reply.failureDetail;
-  if (reply.streamFailure) out += " kind" + std::to_string(static_cast<int>(*reply.streamFailure));
-  if (reply.callProblem) out += " problem" + std::to_string(static_cast<int>(*reply.callProblem));
-  if (!reply.servedBy.empty()) out += " by:" + reply.servedBy;
-  if (!reply.replay.empty()) out += " replay:" + reply.replay;
-  return out;
-}
-
-struct Case {
-  std::string name;
-  std::string events;    // the data of each on a line of its own
-  std::string expected;  // what Watcher and describe() make of it
-  std::function<void(ModelCallRequest&)> change = [](auto&) {};
-};
-
-void check(StreamDecoder decode, const std::vector<Case>& cases) {
-  for (const Case& c : cases) {
-    std::string stream;
-    std::string_view rest = c.events;
-    while (!rest.empty()) {
-      const std::size_t end = std::min(rest.find('\n'), rest.size());
-      stream += "event: any\ndata: " + std::string(rest.substr(0, end)) + "\n\n";
-      rest.remove_prefix(std::min(end + 1, rest.size()));
-    }
-    ModelCallRequest request;
-    request.model.model = "m-1";
-    c.change(request);
-    for (std::size_t size = 1; size <= stream.size(); ++size) {
-      Watcher watcher;
-      request.onEvent = std::ref(watcher);
-      net::TextSource source(stream, size);
-      const auto outcome = decode(source, request, {"sk-secret"});
-      ASSERT_EQ(watcher.text() + describe(outcome), c.expected) << c.name << ", in pieces of " << size;
-    }
-  }
-}
+using namespace testing;
 
 void remember(ModelCallRequest& request, const std::string& id, const std::string& tool,
               const std::string& arguments) {
@@ -135,7 +52,8 @@ TEST(ChatStream, BecomesAReply) {
                "\n" +
                start +
                R"({"tool_calls":[{"index":0,"function":{"arguments":"\\ude00\"}"}}]},"finish_reason":"tool_calls"}]})",
-           R"( = "" tarv_call_1:x{"a":"\ud83d\ude00"} tool_calls)"},
+           R"( call tarv_call_1 x A:{"a":"\ud83d\ude00"} = "" tarv_call_1:x{"a":"\ud83d\ude00"} tool_calls)"
+           R"( replay:{"_tool_call_ids":["tarv_call_1"]})"},
           {"no [DONE]", start + R"({"content":"Hi"},"finish_reason":"stop"}]})", " T:Hi = \"Hi\" stop"},
           {"calls in pieces",
            start +
@@ -147,7 +65,8 @@ TEST(ChatStream, BecomesAReply) {
                start +
                R"({"tool_calls":[{"index":0,"function":{"arguments":":1}"}}]},"finish_reason":"tool_calls"}]})"
                "\n[DONE]",
-           " = \"\" a:read{\"p\":1} tarv_call_1:x tool_calls"},
+           R"( call a read A:{"p":1} call tarv_call_1 x = "" a:read{"p":1} tarv_call_1:x tool_calls)"
+           R"( replay:{"_tool_call_ids":["a","tarv_call_1"]})"},
           {"reasoning comes back under its names",
            start +
                R"({"reasoning_content":"Hm"}}]})"
@@ -180,39 +99,23 @@ TEST(ChatStream, BecomesAReply) {
            R"( = refused rate_limited {"error":{"code":"rate_limit_exceeded"}})"},
           {"no JSON", "{oops", " = MalformedChatCompletionsChunk"},
           {"repeated member", R"({"choices":[],"choices":[]})", " = InvalidChunk"},
-          {"two choices", R"({"choices":[{"index":0,"delta":{}},{"index":1,"delta":{}}]})",
+          {"two answers", R"({"choices":[{"index":0,"delta":{}},{"index":1,"delta":{}}]})",
            " = InvalidChunk"},
-          {"stop with a call",
-           start + R"({"tool_calls":[{"index":0,"function":{"name":"x"}}]},"finish_reason":"stop"}]})",
-           " = InconsistentFinishReason"},
-          {"skipped index",
-           start + R"({"tool_calls":[{"index":1,"function":{"name":"x"}}]},"finish_reason":"tool_calls"}]})",
-           " = InvalidToolName"},
-          {"an index out of all bounds",
-           start + R"({"tool_calls":[{"index":1000000000,"function":{"name":"x"}}]}}]})", " = TooManyTools"},
-          {"one call under two ids",
-           start +
-               R"({"tool_calls":[{"index":0,"id":"a","function":{"name":"x"}}]}}]})"
-               "\n" +
-               start + R"({"tool_calls":[{"index":0,"id":"b","function":{"arguments":"{}"}}]}}]})",
-           " = ConflictingIdentity"},
+          {"a call announced and none made", start + R"({"content":"x"},"finish_reason":"tool_calls"}]})",
+           " T:x = InconsistentFinishReason"},
           {"refusal", start + R"({"refusal":"I won't"},"finish_reason":"stop"}]})", " = Refused"},
           {"filtered", start + R"({"content":""},"finish_reason":"content_filter"}]})", " = ContentFiltered"},
-          {"usage must not shrink",
-           stop + "\n"
-                  R"({"choices":[],"usage":{"prompt_tokens":9}})"
-                  "\n"
-                  R"({"choices":[],"usage":{"prompt_tokens":8}})",
-           " = ConflictingIdentity"},
           {"repeats a call of the history",
            start +
                R"({"tool_calls":[{"index":0,"id":"old","function":{"name":"x","arguments":"{\"b\": 2,\"a\":1}"}}]},"finish_reason":"tool_calls"}]})",
-           " = \"\" old:x{\"b\": 2,\"a\":1} tool_calls",
+           R"( call tarv_call_1 x A:{"b": 2,"a":1} = "" old:x{"b": 2,"a":1}(tarv_call_1) tool_calls)"
+           R"( replay:{"_tool_call_ids":["old"]})",
            [](auto& r) { remember(r, "old", "x", R"({"a":1,"b":2})"); }},
           {"an id of the history for another call",
            start +
                R"({"tool_calls":[{"index":0,"id":"old","function":{"name":"y","arguments":"{}"}}]},"finish_reason":"tool_calls"}]})",
-           " = \"\" tarv_call_1:y{} tool_calls", [](auto& r) { remember(r, "old", "x", "{}"); }},
+           R"( call tarv_call_1 y A:{} = "" tarv_call_1:y{} tool_calls replay:{"_tool_call_ids":["tarv_call_1"]})",
+           [](auto& r) { remember(r, "old", "x", "{}"); }},
           {"too long an answer", start + R"({"content":"four"}}]})", " = ContentTooLarge",
            [](auto& r) { r.answerLimit = 3; }},
       });
@@ -286,7 +189,7 @@ TEST(MessagesStream, BecomesAReply) {
                R"({"type":"newer"})"
                "\n" +
                end("pause"),
-           " = \"\" provider_error" + usage},
+           " = \"\" stop" + usage},
           {"structured answer",
            start + tool +
                R"({"type":"content_block_delta","index":0,"delta":{"type":"input_json_delta","partial_json":"{\"ok\":true}"}})"
@@ -306,7 +209,6 @@ TEST(MessagesStream, BecomesAReply) {
                R"({"type":"content_block_delta","index":0,"delta":{"type":"text_delta","text":"x"}})",
            " T:Hé = InvalidEvent"},
           {"tool_use without a call", start + text + end("tool_use"), " T:Hé = InconsistentFinishReason"},
-          {"end_turn with a call", start + tool + end("end_turn"), " call t read = InconsistentFinishReason"},
           {"a call where none was asked for", start + tool, " = UnexpectedToolCall",
            [](auto& r) { r.options.toolChoice = ToolChoice::none; }},
           {"no JSON", "data", " = MalformedMessagesEvent"},
@@ -395,13 +297,11 @@ TEST(ResponsesStream, BecomesAReply) {
            " T:x = \"x\" length"},
           {"failure, secrets masked",
            R"({"type":"response.failed","response":{"error":{"code":"bad","message":"key sk-secret is off"}}})",
-           " = \"\" provider_error failed:bad: key ********* is off kind1"},
+           " = refused server_error {\"error\":{\"code\":\"bad\",\"message\":\"key ********* is off\"}}"},
           {"rate limited", R"({"type":"error","code":"rate_limit_exceeded"})",
-           " = \"\" provider_error failed:rate_limit_exceeded: Provider response failed kind2"},
+           " = refused rate_limited {\"error\":{\"type\":\"error\",\"code\":\"rate_limit_exceeded\"}}"},
           {"cut", delta(0, "x"), " T:x = ResponsesStreamIncomplete"},
           {"done too early", delta(0, "x") + "[DONE]", " T:x = ResponsesStreamIncomplete"},
-          {"status disagrees", R"({"type":"response.completed","response":{"status":"failed"}})",
-           " = InvalidResponsesEvent"},
           {"no JSON", "{", " = MalformedResponsesEvent"},
           {"ignored",
            "[]\n{\"a\":1}\n"
@@ -605,11 +505,11 @@ TEST(Streams, RefuseOversizedEvents) {
       {anthropicMessages::decodeStream, Error::EventTooLarge},
       {openaiResponses::decodeStream, Error::ResponsesEventTooLarge}};
   const std::string deep = "data: " + std::string(100000, '[') + "\n\n";
-  const std::string large = "data: \"" + std::string(1 << 20, 'x') + "\"\n\n";
-  const std::string endless(3 << 20, ':');
+  const std::string large = "data: \"" + std::string(16 << 20, 'x') + "\"\n\n";
+  const std::string endless(18 << 20, ':');
   for (const auto& [decode, tooLarge] : decoders) {
     for (const std::string* stream : {&large, &endless}) {
-      net::TextSource source(*stream, 4096);
+      net::TextSource source(*stream, 1 << 20);
       EXPECT_EQ(describe(decode(source, {}, {})), " = " + std::string(errorName(tooLarge)));
     }
     net::TextSource source(deep, 4096);

@@ -51,9 +51,7 @@ Result<std::vector<WireImage>> messageImages(const ModelMessage& message, const 
   std::vector<WireImage> images;
   for (const ImageEntry& image : message.images) {
     TRY(request.control.check());
-    const auto loaded = images::loadImage(image, request.control);
-    if (!loaded) return fail(Error::ImageUnavailable);
-    images.push_back(toWire(*loaded));
+    images.push_back(toWire(TRY(images::loadImage(image, request.control))));
   }
   if (request.verifiedImages.empty()) return images;
   const auto isUser = [](const ModelMessage* m) { return m->role == Role::user; };

@@ -19,6 +19,7 @@ struct WireOptions {
   bool sendToolChoice = false;
   bool reasons = false;  // the model offers reasoning efforts
   OutputLimitField outputLimit = OutputLimitField::maxTokens;
+  std::optional<std::uint32_t> contextWindow;
 };
 
 // An empty body with room for the texts of the request: a long conversation is written without moving it.
@@ -51,7 +52,7 @@ struct WireImage {
   std::string base64;
 };
 // All images that a user message sends: its own, and with the last user message those already verified.
-// Error: ImageUnavailable.
+// Errors: those of images::loadImage.
 Result<std::vector<WireImage>> messageImages(const ModelMessage& message, const ModelCallRequest& request,
                                              Messages messages);
 

@@ -240,7 +240,7 @@ TEST(Ask, ProvidersThatFailAreToldOfAndTriedAgain) {
       {{failure(200, R"({"error":"no such endpoint"})")},
        1,
        "",
-       "tarv ask: HTTP 200: The server sent application/json in place of a model's stream\n"
+       "tarv ask: API request failed · HTTP 200 · no such endpoint\n"
        "└ Check the model's name and the address of the connection.\n"},
       {{failure(413, R"({"error":{"message":"too much"}})")},
        1,
@@ -270,9 +270,10 @@ TEST(Ask, ThePromptComesFromStandardInput) {
 }
 
 TEST(Ask, ImagesGoWithThePrompt) {
+  // Nobody has said whether this model takes images: it is asked.
   ScriptedModel model({say("A dot."), say("Too wide.")});
   Tarv tarv;
-  tarv.useModel(model, Wire::responses, {{"model_defaults", json::Object{{"supports_vision", true}}}});
+  tarv.useModel(model, Wire::responses, {{"model_defaults", json::Object{{"context_window", 200000}}}});
   tarv.workspace.write("dot.gif", std::string("GIF89a\1\0\1\0\0\0\0;", 14));
   EXPECT_EQ(tarv.run({"ask", "--image", " 'dot.gif' ", "what is it?"}).output, "A dot.\n");
   EXPECT_THAT(model.request(0).body, HasSubstr("data:image/gif;base64,R0lGODlh"));
@@ -281,12 +282,6 @@ TEST(Ask, ImagesGoWithThePrompt) {
   tarv.workspace.write("wide.gif", std::string("GIF89a\x28\x23\1\0\0\0\0;", 14));
   EXPECT_EQ(tarv.run({"ask", "--image", "wide.gif", "what is it?"}).output, "Too wide.\n");
   EXPECT_THAT(model.request(1).body, HasSubstr("[Image #1 not sent: image/gif is 9000x1 pixels."));
-
-  tarv.useModel(model);
-  const Ended unsure = tarv.run({"ask", "--image", "dot.gif", "what is it?"});
-  EXPECT_EQ(unsure.status, 1);
-  EXPECT_THAT(unsure.errors, HasSubstr("Unable to verify image support for this model"));
-  EXPECT_EQ(model.requests().size(), 2u);
 
   const Ended missing = tarv.run({"ask", "--stream-events", "--image", "none.png", "what is it?"});
   EXPECT_EQ(missing.status, 1);

@@ -12,7 +12,7 @@ constexpr std::int64_t tickMs = 100;
 constexpr std::size_t longestLabel = 255;
 
 std::uint64_t nowMs() {
-  return static_cast<std::uint64_t>(clock::nowMs());
+  return static_cast<std::uint64_t>(clock::monotonicMs());
 }
 
 }  // namespace
@@ -39,7 +39,8 @@ void CallStatus::succeeded() {
   if (troubled_) report({.kind = ModelRecovery::Kind::recovered});
 }
 
-void CallStatus::gaveUp() {
+void CallStatus::gaveUp(std::optional<FailureClass> failure) {
+  if (failure) cause_ = failure;
   using Kind = ModelRecovery::Kind;
   if (state_.phase != RetryState::Phase::idle) tell(RetrySignal::userCancel);
   const bool transient =

@@ -28,8 +28,9 @@ class CallStatus {
   // Tells the user about the failure and waits until it is time to ask again. Nothing when there is no use in
   // it, or nobody there to do what the provider wants. Error: Cancelled.
   Result<std::optional<NextTry>> waitAfter(const RetryFailure& failure, Error error);
-  // The call is over without an answer. Only failures that another try could mend are told as the provider's.
-  void gaveUp();
+  // The call is over without an answer, for this failure or else the last one. Only those that another try
+  // could mend are told as the provider's.
+  void gaveUp(std::optional<FailureClass> failure = {});
 
   std::uint64_t tries() const { return tries_; }
 

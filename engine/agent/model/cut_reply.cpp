@@ -33,7 +33,7 @@ CutCalls splitCutCalls(const ModelReply& reply, const std::vector<BegunCall>& be
         begun, [&](const BegunCall& one) { return one.id == call.id || one.id == call.provisionalId; });
     const bool logged = entry != begun.end();
     if (logged) arrived[static_cast<std::size_t>(entry - begun.begin())] = true;
-    if (logged && entry + 1 != begun.end() && call.usable()) {
+    if (logged && entry + 1 != begun.end() && call.usable() && json::parseObject(call.arguments)) {
       split.complete.push_back(call);
     } else if (split.cut++ == 0) {
       split.firstCut = call.name;
@@ -188,7 +188,7 @@ void CutRecovery::raiseLimit(const TurnState& turn) {
   const ModelCapabilities& model = turn.capabilities;
   if (model.maxOutputTokens) return;
   const std::uint32_t target =
-      model.contextWindow ? std::min(*model.contextWindow / 8, highestRaise) : highestRaise;
+      model.contextWindow ? std::min(*model.contextWindow / 4, highestRaise) : highestRaise;
   if (target > 0) raisedLimit_ = target;
 }
 

@@ -3,9 +3,12 @@
 #include <fmt/format.h>
 
 #include "engine/base/error_text.h"
+#include "engine/base/secrets/redact.h"
+#include "engine/base/text/display_text.h"
 #include "engine/base/text/text.h"
 #include "engine/base/text/utf8.h"
 #include "engine/conversation/retry_notices.h"
+#include "engine/providers/error_words.h"
 #include "engine/providers/failure.h"
 
 namespace tarv {
@@ -14,6 +17,19 @@ namespace {
 std::optional<std::uint32_t> milliseconds(std::optional<std::uint64_t> seconds) {
   if (!seconds) return std::nullopt;
   return static_cast<std::uint32_t>(std::min<std::uint64_t>(*seconds, UINT32_MAX / 1000) * 1000);
+}
+
+// Whoever waits wants to know what the server said.
+std::string labelOf(FailureClass kind, const ProviderFailure& failure) {
+  constexpr std::size_t longest = 100;
+  const std::string said = providers::readErrorWords(failure.message).message;
+  if (said.empty()) return {};
+  return fmt::format("{}: {}", conversation::classLabel(kind),
+                     text::collapseToOneLine(redact::redactSecrets(said), longest));
+}
+
+std::string waited(std::uint32_t milliseconds) {
+  return conversation::formatDuration(std::max(milliseconds / 1000, 1u));
 }
 
 // Whose expiry the user mends by signing in again.
@@ -30,19 +46,24 @@ std::optional<RetryFailure> model::classifyFailure(const ProviderFailure& failur
   if (failure.needsAnotherKey) return std::nullopt;
   const auto delay = milliseconds(failure.retryAfterSeconds);
   if (failure.allowanceExhausted) return RetryFailure{.failure = FailureClass::dailyLimit, .delay = delay};
-  if (failure.kind == Kind::quotaExhausted || providers::isQuotaBody(failure.message))
-    return RetryFailure{.failure = FailureClass::quota};
+  if (failure.kind == Kind::quotaExhausted) return RetryFailure{.failure = FailureClass::quota};
   if (providers::isContextOverflow(failure)) return RetryFailure{.failure = FailureClass::tooLong};
+  const auto passes = [&](FailureClass kind) {
+    return RetryFailure{.failure = kind,
+                        .label = labelOf(kind, failure),
+                        .delay = delay,
+                        .schedule = failure.retryScheduleMs};
+  };
+  // The server gave up on a request that had not yet come, or wants it anew.
+  if (failure.status == 408 || failure.status == 425) return passes(FailureClass::dropped);
   switch (failure.kind) {
     case Kind::rateLimited:
-      return RetryFailure{
-          .failure = FailureClass::rateLimited, .delay = delay, .schedule = failure.retryScheduleMs};
+      return passes(FailureClass::rateLimited);
     case Kind::serverError:
     case Kind::badGateway:
     case Kind::unavailable:
     case Kind::gatewayTimeout:
-      return RetryFailure{
-          .failure = FailureClass::server, .delay = delay, .schedule = failure.retryScheduleMs};
+      return passes(FailureClass::server);
     case Kind::unauthorized:
       return isSignIn(credential) ? std::optional(RetryFailure{.failure = FailureClass::signIn})
                                   : std::nullopt;
@@ -66,8 +87,25 @@ std::optional<RetryFailure> model::classifyError(Error error, const CallFailureN
     case TransportFailureClass::malformed:
       return RetryFailure{.failure = FailureClass::unreadable};
     default:
-      return RetryFailure{.failure = FailureClass::dropped, .label = note.endpoint};
+      return RetryFailure{.failure = FailureClass::dropped,
+                          .label = note.firstResponseTimeoutMs
+                                       ? "No answer within " + waited(*note.firstResponseTimeoutMs)
+                                       : note.endpoint};
   }
+}
+
+std::optional<ProviderFailure> model::refusalIn(const std::variant<ModelReply, ProviderFailure>& outcome) {
+  if (const auto* failure = std::get_if<ProviderFailure>(&outcome)) return *failure;
+  const ModelReply& reply = std::get<ModelReply>(outcome);
+  if (reply.streamFailure != StreamFailure::notResendable) return std::nullopt;
+  // "context_length_exceeded: Too long"
+  const std::size_t end = std::min(reply.failureDetail.find(": "), reply.failureDetail.size());
+  const std::string code = reply.failureDetail.substr(0, end);
+  const std::string message = reply.failureDetail.substr(std::min(end + 2, reply.failureDetail.size()));
+  const json::Object error{{"code", code}, {"message", message}};
+  ProviderFailure failure = providers::readFailure({}, json::toText(json::Object{{"error", error}}), {});
+  if (!providers::kindOfCode(code)) failure.kind = ProviderErrorKind::invalidRequest;
+  return failure;
 }
 
 std::string model::rejectionText(const ProviderFailure& failure, std::string_view model,
@@ -95,8 +133,7 @@ std::string model::adviceAfter(const ProviderFailure& failure) {
   if (failure.needsAnotherKey) return {};  // the provider's own words say it
   if (providers::isContextOverflow(failure))
     return "Start a new session, or choose a model with a larger context window.";
-  if (!failure.allowanceExhausted &&
-      (failure.kind == Kind::quotaExhausted || providers::isQuotaBody(failure.message)))
+  if (!failure.allowanceExhausted && failure.kind == Kind::quotaExhausted)
     return "Add credit at the provider, or choose another model.";
   const std::string later = failure.retryAfterSeconds.value_or(0) > 0
                                 ? fmt::format("Try again in {}, or choose another model.",
@@ -120,6 +157,11 @@ std::string model::adviceAfter(const ProviderFailure& failure) {
 }
 
 std::string model::brokenCallText(Error error, const CallFailureNote& note) {
+  if (note.firstResponseTimeoutMs)
+    return fmt::format(
+        "The model gave no answer within {}. If it needs longer to begin, set timeouts.first_response_ms of "
+        "its connection in settings.json.",
+        waited(*note.firstResponseTimeoutMs));
   if (!note.endpoint.empty()) return note.endpoint + ". Check it, then continue with a follow-up prompt.";
   return fmt::format(
       "The model provider could not be reached or broke off: {}. Continue with a follow-up prompt if needed.",

@@ -22,6 +22,9 @@ std::optional<RetryFailure> classifyError(Error error, const CallFailureNote& no
 
 namespace model {
 
+// What the provider refused, with a status or in the middle of an answer; nothing for an answer.
+std::optional<ProviderFailure> refusalIn(const std::variant<ModelReply, ProviderFailure>& outcome);
+
 // Sentences that end a turn.
 std::string rejectionText(const ProviderFailure& failure, std::string_view model,
                           const ModelCapabilities& capabilities);

@@ -38,6 +38,7 @@ Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
   if (limitRefused_) tuning_.outputLimit.reset();
   tuning_.withoutEffortChange = turn_.memory.refusesEffortChanges;
   credentialRenewed_ = prefillMended_ = misreadOnce_ = false;
+  repeats_ = 0;
   status_.begin();
   while (true) {
     ModelCallRequest request = TRY(model::assembleRequest(turn_, tuning_));
@@ -49,7 +50,7 @@ Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
     MaybeEnding ending;
     if (!end.outcome) {
       ending = TRY(onBrokenCall(end));
-    } else if (const auto* failure = std::get_if<ProviderFailure>(&*end.outcome)) {
+    } else if (const auto failure = model::refusalIn(*end.outcome)) {
       ending = TRY(onRefusal(end, *failure));
     } else {
       ModelReply& reply = std::get<ModelReply>(*end.outcome);
@@ -57,6 +58,7 @@ Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
       ending = TRY(onReply(reply, end.heldBack, usable));
       if (usable) {
         status_.succeeded();
+        unreadableCalls_ = 0;
         body_.accepted(reply.usage.input);
         partial_.clear();
         noteServedTier(reply);
@@ -138,8 +140,12 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onBrokenCall(const CallEnd& end) {
     status_.gaveUp();
     return ending;
   }
-  return waitOrEnd(*failure, error,
-                   Ending::failed("stream_interrupted", model::brokenCallText(error, end.note), error));
+  Ending ending = Ending::failed("stream_interrupted", model::brokenCallText(error, end.note), error);
+  if (saysTheSame(end.text, 2)) {
+    status_.gaveUp();
+    return ending;
+  }
+  return waitOrEnd(*failure, error, std::move(ending));
 }
 
 Result<ModelCaller::MaybeEnding> ModelCaller::onRefusal(const CallEnd& end, const ProviderFailure& failure) {
@@ -159,6 +165,8 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onRefusal(const CallEnd& end, cons
   }
 
   if (end.text.empty() && body_.sendAgain(failure)) return std::nullopt;
+  if (failure.message.contains("reasoning_content") && !std::exchange(turn_.memory.wantsReasoning, true))
+    return std::nullopt;
 
   // The raised limit was a guess.
   if (failure.kind == ProviderErrorKind::invalidRequest && tuning_.outputLimit) {
@@ -177,13 +185,24 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onRefusal(const CallEnd& end, cons
                body_.bytes(), body_.tokens());
     ending.error = Error::ContextCapacityExceeded;
   }
-  if (!retry || tooLong) {
-    status_.gaveUp();
+  // An overloaded server says the same for minutes, too; one that fails with status 500 will go on so.
+  const bool stuck = failure.kind == ProviderErrorKind::serverError && saysTheSame(failure.message, 5);
+  if (!retry || tooLong || stuck) {
+    status_.gaveUp(retry ? retry->failure : FailureClass::refused);
     return ending;
   }
   retry->effortChanged =
       !tuning_.withoutEffortChange && providers::isUnsupportedConfigurationUpdate(failure.message);
   return waitOrEnd(*retry, Error::None, std::move(ending));
+}
+
+// Whether these very bytes have come more than `most` times in a row for one request: no other try would
+// change them.
+bool ModelCaller::saysTheSame(std::string_view bytes, int most) {
+  if (bytes.empty()) return false;
+  if (bytes != lastSaid_) repeats_ = 0;
+  lastSaid_ = bytes;
+  return ++repeats_ > most;
 }
 
 Result<bool> ModelCaller::renewCredential(const ProviderFailure& failure) {

@@ -46,6 +46,7 @@ class ModelCaller {
   void noteServedTier(const ModelReply& reply);
 
   MaybeEnding checkLimits();
+  bool saysTheSame(std::string_view bytes, int most);
   Result<bool> renewCredential(const ProviderFailure& failure);
   Result<MaybeEnding> waitOrEnd(const RetryFailure& failure, Error error, Ending ending);
   Result<> keepFailedTry(FailureClass failure);
@@ -58,6 +59,9 @@ class ModelCaller {
   std::uint64_t sentTokens_ = 0;  // estimated, of all requests of the turn
   std::string partial_;
   RequestTuning tuning_;  // of the request at hand
+
+  std::string lastSaid_;  // by a server that failed
+  int repeats_ = 0;       // of it
 
   // Repairs that are tried once: for each answer, and for the whole turn.
   bool credentialRenewed_ = false;

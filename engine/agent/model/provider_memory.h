@@ -20,6 +20,7 @@ struct ProviderMemory {
   std::optional<std::uint64_t> requestBytes;  // more was too much for a request with images
   std::optional<RequestCalibration> lastRequest;
   bool refusesEffortChanges = false;  // within the conversation
+  bool wantsReasoning = false;        // in every answer that it gets back
 
   void use(std::string callKey) {
     if (model != callKey) *this = {.refused = std::move(refused), .model = std::move(callKey)};

@@ -54,12 +54,7 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onBadReply(const ModelReply& reply
                 fmt::format("The model's answer broke off{}{}. Continue with a follow-up prompt if needed.",
                             reply.failureDetail.empty() ? "" : ": ", reply.failureDetail),
                 cut ? Error::StreamInterrupted : Error::ModelError);
-  const RetryFailure failure = failureOf(reply, kind);
-  if (reply.streamFailure == StreamFailure::notResendable) {
-    status_.gaveUp();
-    return ending;
-  }
-  return waitOrEnd(failure, *ending.error, std::move(ending));
+  return waitOrEnd(failureOf(reply, kind), *ending.error, std::move(ending));
 }
 
 Result<ModelCaller::MaybeEnding> ModelCaller::onUnreadableCall(const ModelReply& reply) {

@@ -1,6 +1,7 @@
 #include "engine/agent/model/request.h"
 
 #include "engine/agent/model/effort.h"
+#include "engine/agent/model/provider_memory.h"
 #include "engine/base/system/env.h"
 #include "engine/base/system/trace.h"
 #include "engine/config/connections/models.h"
@@ -60,6 +61,7 @@ Result<CallOptions> callOptions(const TurnState& turn, const RequestTuning& tuni
                       .fast = run.fast && !run.ultrafast && model.supports.fast && !tuning.withoutFast,
                       .ultrafast = run.ultrafast,
                       .promptCaching = env::flagDefaultOn("TARV_PROMPT_CACHING"),
+                      .reasoningInEveryAnswer = turn.memory.wantsReasoning,
                       .maxOutputTokens = tuning.outputLimit
                                              ? tuning.outputLimit
                                              : requestSize::outputTokenCap(model, std::nullopt)};
@@ -72,6 +74,22 @@ Result<CallOptions> callOptions(const TurnState& turn, const RequestTuning& tuni
   log::event(turn.trace(), "agent", "provider_options", "model={} fast={} effort={}", run.model.model,
              options.fast, options.effort ? options.effort->text() : "auto");
   return options;
+}
+
+// What stands unchanged in the next request, too, is worth caching: all but the notes of this one. The second
+// mark is where the request before had its own.
+void markForCache(Conversation& messages, const Conversation& lasting) {
+  const auto mark = [&messages](std::size_t at) {
+    ModelMessage message = messages[at];
+    message.cacheBreakpoint = true;
+    messages.replace(at, std::move(message));
+  };
+  std::size_t end = lasting.size();
+  while (end > 0 && &messages[end - 1] != &lasting[end - 1]) --end;
+  if (end == 0) return;
+  mark(end - 1);
+  while (end > 0 && messages[end - 1].role != Role::assistant) --end;
+  if (end > 1) mark(end - 2);
 }
 
 // What only this request carries beside the conversation.
@@ -89,6 +107,11 @@ void addPassingNotes(Conversation& messages, const TurnState& turn, const Reques
 
 }  // namespace
 
+bool onlyTalks(const TurnState& turn) {
+  return turn.options.model.provider.kind == ProviderKind::custom && turn.capabilities.known &&
+         !turn.capabilities.supports.toolUse;
+}
+
 Result<ModelCallRequest> assembleRequest(const TurnState& turn, const RequestTuning& tuning) {
   const TurnOptions& run = turn.options;
   ModelCallRequest request;
@@ -98,8 +121,9 @@ Result<ModelCallRequest> assembleRequest(const TurnState& turn, const RequestTun
     request.instructions.push_back({.role = Role::system, .text = std::string(languageBlock)});
   request.messages = turn.messages;
   addPassingNotes(request.messages, turn, tuning);
-  if (!turn.greeting) request.tools = declarations(turn.host.tools.offered());
   request.options = TRY(callOptions(turn, tuning));
+  if (request.options.promptCaching) markForCache(request.messages, turn.messages);
+  if (!turn.greeting && !onlyTalks(turn)) request.tools = declarations(turn.host.tools.offered());
   request.credential = turn.credential;
   request.hostManaged = run.hostManagedCredential;
   request.control.cancel = turn.cancel;

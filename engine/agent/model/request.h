@@ -21,5 +21,8 @@ namespace model {
 // Error: UltrafastUnavailable.
 Result<ModelCallRequest> assembleRequest(const TurnState& turn, const RequestTuning& tuning);
 
+// Its connection says that the model can't call tools: a request that offers some would be refused.
+bool onlyTalks(const TurnState& turn);
+
 }  // namespace model
 }  // namespace tarv

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "engine/base/text/text.h"
 #include "engine/providers/failure.h"
 
 namespace tarv {
@@ -56,6 +57,12 @@ Result<> RequestBody::encode(ModelCallRequest& request) {
     request.readyBody = TRY(provider.encode(request));
 
   measured_ = measure(request);
+  // Strict servers refuse a request whose answer might not fit beside it.
+  const auto limit = requestSize::fittingOutput(turn_.capabilities, measured_.calibratedTokens);
+  if (limit && request.options.maxOutputTokens && *request.options.maxOutputTokens > *limit) {
+    request.options.maxOutputTokens = limit;
+    request.readyBody = TRY(provider.encode(request));
+  }
   return {};
 }
 
@@ -112,9 +119,11 @@ Result<> RequestBody::withholdWholeBlock(ModelCallRequest& request, const Conver
 
 bool RequestBody::sendAgain(const ProviderFailure& failure) {
   if (failure.kind == ProviderErrorKind::requestTooLarge) return learnLimit();
-  // A busy server has said nothing about the request.
-  if (failure.kind != ProviderErrorKind::invalidRequest && failure.kind != ProviderErrorKind::providerError)
-    return false;
+  // A busy server has said nothing about the request; llama.cpp refuses images with status 500.
+  const bool aboutRequest =
+      failure.kind == ProviderErrorKind::invalidRequest || failure.kind == ProviderErrorKind::providerError ||
+      (failure.kind == ProviderErrorKind::serverError && text::containsIgnoreCase(failure.message, "image"));
+  if (!aboutRequest) return false;
   if (!withheld_.empty()) {
     log::event(turn_.trace(), "agent", "refused_images_not_the_cause", "images={} status={}",
                withheld_.size(), providers::statusCode(failure));
@@ -148,8 +157,8 @@ bool RequestBody::learnLimit() {
 
 // Images that the provider has taken before are not the cause.
 bool RequestBody::blamesNewImages(const ProviderFailure& failure) {
-  const bool otherCause = failure.allowanceExhausted || failure.needsAnotherKey ||
-                          providers::isQuotaBody(failure.message) || providers::isContextOverflow(failure);
+  const bool otherCause =
+      failure.allowanceExhausted || failure.needsAnotherKey || providers::isContextOverflow(failure);
   if (otherCause || std::exchange(blamed_, true)) return false;
   withheld_ = sent_;
   std::erase_if(withheld_, [&](ImageDigest image) {

@@ -13,7 +13,8 @@ using turn::TestRun;
 
 TEST(ModelAnswers, TriesAgainWhereThatHelps) {
   const std::pair<test::ModelAnswer, const char*> failures[] = {
-      {test::failure(429, R"({"error":{"message":"Slow down"}})"), "Rate limited · retrying in 1s (try 2)"},
+      {test::failure(429, R"({"error":{"message":"Slow down"}})"),
+       "Rate limited: Slow down · retrying in 1s (try 2)"},
       {test::failure(500, "{}"), "Gateway error · retrying in 1s (try 2)"},
       {test::say("Half an ans").cut(), "Connection lost · retrying in 1s (try 2)"},
   };
@@ -48,7 +49,7 @@ TEST(ModelAnswers, TellsOfAnErrorInsideAnAnswer) {
     TestRun run(model, protocol);
     EXPECT_EQ(run.ask("Go.").answer, "Whole.");
     ASSERT_FALSE(run.notices.empty());
-    EXPECT_EQ(run.notices.front(), "Gateway error · retrying in 1s (try 2)");
+    EXPECT_EQ(run.notices.front(), "Gateway error: I fell over · retrying in 1s (try 2)");
   }
 }
 
@@ -218,7 +219,7 @@ TEST(ModelAnswers, RunsNewCallsUnderOldIds) {
   EXPECT_EQ(model.requests().back().toolResults().size(), 4u);
 }
 
-TEST(ModelAnswers, RunsCallsOnlyOfAnswersThatEndWithThem) {
+TEST(ModelAnswers, RunsCallsOnlyOfAnswersThatEndedWell) {
   const auto answer = [](std::string_view second, std::string_view finish) {
     constexpr std::string_view chunk =
         R"(data: {{"choices":[{{"index":0,"delta":{{"tool_calls":[{{"index":0,"id":"a","type":"function",)"
@@ -227,7 +228,7 @@ TEST(ModelAnswers, RunsCallsOnlyOfAnswersThatEndWithThem) {
     return test::ModelAnswer().raw(fmt::format(chunk, second, finish) + "\n\ndata: [DONE]\n\n");
   };
   const std::tuple<const char*, const char*, int> cases[] = {
-      {"b", "tool_calls", 2}, {"a", "tool_calls", 2}, {"b", "stop", 0}, {"b", "content_filter", 0}};
+      {"b", "tool_calls", 2}, {"a", "tool_calls", 2}, {"b", "stop", 2}, {"b", "content_filter", 0}};
   for (const auto& [second, finish, expected] : cases) {
     ScriptedModel model({answer(second, finish)});
     model.otherwise(test::say("Done."));

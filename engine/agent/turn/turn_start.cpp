@@ -48,17 +48,9 @@ bool remembersShells(std::span<const ConversationFrame> history) {
   return false;
 }
 
-// Why the images of a prompt would not reach the model.
-std::string unknownImagesText(const TurnOptions& options) {
-  std::string text =
-      "Unable to verify image support for this model, so the image was not sent. Try again later, choose "
-      "another model, or remove the image.";
-  if (options.model.provider.kind == ProviderKind::custom) {
-    text += fmt::format(" If the model takes images, set supports_vision in the model_defaults of {}.",
-                        options.model.provider.name);
-  }
-  return text;
-}
+constexpr const char* unknownImages =
+    "Unable to verify image support for this model, so the image was not sent. Try again later, choose "
+    "another model, or remove the image.";
 
 ModelAuthority authorityOf(const TurnState& turn) {
   ModelAuthority authority{.model = turn.options.model};
@@ -78,11 +70,12 @@ class TurnStart {
   // LATER: hooks, skills and compacted sessions add their texts here.
   Result<> run() {
     TRY(checkImages());
-    TRY(checkAuthority());
     if (!request_.prompt.images.empty()) TRY(turn_.host.recorder.storeImages(request_.prompt));
     readPrompt();
     TRY(addHistory());
+    dropOthersReplays();
     explainMissingCatalogue();
+    explainMissingTools();
     TRY(addContext());
     turn_.record.turnId = request_.id;
     turn_.record.user = std::move(request_.prompt);
@@ -103,13 +96,23 @@ class TurnStart {
   }
 
   // What a provider wants back of its own answers holds only under the login that they were made for.
-  Result<> checkAuthority() const {
-    const RecoveryCheckpoint* before = turn_.interrupted;
-    const bool bound = before && std::ranges::any_of(before->turn.steps, [](const ModelStep& step) {
-                         return static_cast<bool>(step.replay);
-                       });
-    return bound && before->authority != authorityOf(turn_) ? fail(Error::RecoveryCredentialAuthorityChanged)
-                                                            : Result<>();
+  void dropOthersReplays() {
+    if (!turn_.interrupted || turn_.interrupted->authority == authorityOf(turn_)) return;
+    for (std::size_t at = 0; at < turn_.messages.size(); ++at) {
+      if (!turn_.messages[at].replay || turn_.messages[at].fallbackText) continue;
+      ModelMessage message = turn_.messages[at];
+      message.replay.reset();
+      turn_.messages.replace(at, std::move(message));
+    }
+  }
+
+  void explainMissingTools() const {
+    if (!model::onlyTalks(turn_)) return;
+    turn_.host.view.notice(
+        fmt::format("{} can only talk: it calls no tools, as supports_tool_use says in settings.json, and so "
+                    "can't read or change files.",
+                    turn_.options.model.model),
+        NoticeLevel::warning, true);
   }
 
   void readPrompt() {
@@ -270,8 +273,8 @@ TurnResult turn::startTurn(TurnHost& host, const TurnOptions& options, TurnReque
                        Error::CrashLoop));
   }
   if (hasImages && turn.capabilities.images == ImageSupport::unknown) {
-    return turn::finishTurn(turn, Ending::failed("image_support_unknown", unknownImagesText(options),
-                                                 Error::ModelImageCapabilityUnavailable));
+    return turn::finishTurn(
+        turn, Ending::failed("image_support_unknown", unknownImages, Error::ModelImageCapabilityUnavailable));
   }
   return turn::finishTurn(turn, TurnDriver(turn).run());
 }

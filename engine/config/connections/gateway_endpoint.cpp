@@ -78,7 +78,7 @@ const GatewayEndpoint& gatewayEndpoint() {
 }
 
 std::string gatewayBaseUrl() {
-  if (const auto url = urlFromEnvironment()) return std::string(*url);
+  if (const auto url = urlFromEnvironment()) return withoutSlashes(*url);
   return gatewayEndpoint().baseUrl.empty() ? TARV_GATEWAY_ADDRESS : gatewayEndpoint().baseUrl;
 }
 
