@@ -10,6 +10,7 @@ using Phase = RetryState::Phase;
 using Reason = RetryState::Reason;
 
 constexpr std::uint64_t signInWaitMs = 180000;
+constexpr std::uint32_t longestServerDelayMs = 300000;
 constexpr std::size_t longestLabel = 160;
 
 template <class T>
@@ -177,7 +178,9 @@ class Handler {
       if (state_.sameFailures > 2 && failure.failure == FailureClass::server && state_.fast)
         state_.withoutFast = true;
       const std::uint32_t asked = failure.delay.value_or(0);
-      delay = budgeted = asked ? asked : backoff();  // sooner, it would only refuse again
+      // Sooner it would only refuse again; the budget says whether that is worth the wait.
+      delay = asked ? std::min(asked, longestServerDelayMs) : backoff();
+      budgeted = asked ? asked : delay;
     }
     if (state_.budget && sum(since(*state_.firstFailureAt, now_), budgeted) > *state_.budget)
       return finish(RetryOutcome::failed);

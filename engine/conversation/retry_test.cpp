@@ -58,7 +58,7 @@ TEST_F(Retry, waitsNoHourForAServer) {
   const RetryFailure busy{.failure = FailureClass::rateLimited, .delay = 3'600'000};
   on(RetryStart{});
   on(busy);
-  EXPECT_EQ(state_.nextAt - now_, 30000u);
+  EXPECT_EQ(state_.nextAt - now_, 300000u);
   on(RetryStart{.budget = 300'000});
   EXPECT_EQ(on(busy).outcome, RetryOutcome::failed) << "it would be refused again until then";
 }

@@ -188,7 +188,7 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onRefusal(const CallEnd& end, cons
   // An overloaded server says the same for minutes, too; one that fails with status 500 will go on so.
   const bool stuck = failure.kind == ProviderErrorKind::serverError && saysTheSame(failure.message, 5);
   if (!retry || tooLong || stuck) {
-    status_.gaveUp(retry ? retry->failure : FailureClass::refused);
+    status_.gaveUp(retry ? retry->failure : FailureClass::signIn);
     return ending;
   }
   retry->effortChanged =
