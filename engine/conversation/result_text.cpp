@@ -46,6 +46,15 @@ Capped cutEnd(std::string_view label, const std::string& text, std::size_t cap) 
 
 std::string textOrBinaryNote(std::string output) {
   if (text::isValidUtf8(output)) return output;
+  // One odd byte in a hundred makes no text binary: web pages and old files hold them.
+  std::string mended;
+  for (const char c : text::toValidUtf8(output)) {
+    if (c == '\0')
+      text::writeByteEscape(mended, c);
+    else
+      mended += c;
+  }
+  if (mended.size() - output.size() <= output.size() / 33) return mended;
   return fmt::format("binary or non-utf8 tool output omitted ({} bytes)", output.size());
 }
 

@@ -21,6 +21,7 @@ TEST(ResultText, KeepsToItsCap) {
   EXPECT_TRUE(truncateMiddle("t", text, 10).text.starts_with("\n... [tool result truncated for t: original"));
   EXPECT_EQ(capModelFacingResult("t", std::string("a\0b", 3), 100).text,
             "binary or non-utf8 tool output omitted (3 bytes)");
+  EXPECT_EQ(textOrBinaryNote(std::string(99, 'a') + '\0'), std::string(99, 'a') + "\\x00");
 }
 
 TEST(ResultText, NeverSplitsACharacter) {

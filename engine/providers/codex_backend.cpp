@@ -32,7 +32,7 @@ class Backend final : public SubscriptionBackend {
     return credential->accountId ? Result<>() : fail(Error::InvalidChatGptSubscriptionAccount);
   }
   Result<StreamTarget> target(const ModelCallRequest& request, const Credential* credential) const override;
-  StreamDecoder decoder() const override { return openaiResponses::decodeLongStream; }
+  StreamDecoder decoder() const override { return openaiResponses::decodeStream; }
 };
 
 Result<StreamTarget> Backend::target(const ModelCallRequest& request, const Credential* credential) const {

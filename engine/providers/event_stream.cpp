@@ -8,7 +8,7 @@ namespace tarv::providers {
 namespace {
 
 constexpr std::uint64_t maxStreamBytes = std::uint64_t{1} << 30;
-constexpr std::size_t maxEventBytes = 16 << 20;
+constexpr std::size_t maxEventBytes = 32 << 20;
 
 constexpr std::size_t escapeSize = 6;  // "\\ud83d"
 

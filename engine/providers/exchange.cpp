@@ -136,7 +136,13 @@ ModelCallOutcome streamingExchange(const StreamTarget& target, std::string_view 
 
   net::Exchange exchange;
   const auto run = [&]() -> ModelCallOutcome {
+    const auto start = std::chrono::steady_clock::now();
     TRY(exchange.send(http));
+    log::trace(
+        "gateway", "event=after_receive_head provider={} status={} ms={} reused={}", target.name,
+        exchange.head().status,
+        std::chrono::duration_cast<net::Milliseconds>(std::chrono::steady_clock::now() - start).count(),
+        exchange.connectionReused());
     return exchange.head().status == 200 ? readAnswer(exchange, decode, request, secrets)
                                          : readRefusal(exchange, request, secrets);
   };

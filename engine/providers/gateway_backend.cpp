@@ -184,6 +184,11 @@ ModelCallOutcome GatewayBackend::call(const ModelCallRequest& request, CallFailu
         refusal->requestSummary = requestSummary(body);
       } else if (auto* reply = std::get_if<ModelReply>(&*outcome)) {
         reply->recoveredAfterRetry = answeredBefore;
+        log::event(request.trace, "gateway", "stream_complete",
+                   "resolved_model={} served_by={} finish={} text_bytes={} tool_calls={}",
+                   reply->servedModel.empty() ? request.model.model : reply->servedModel, reply->servedBy,
+                   reply->finish ? finishReasonName(*reply->finish) : "(none)", reply->text.size(),
+                   reply->calls.size());
       }
       return outcome;
     }

@@ -20,9 +20,6 @@ void writeTools(providers::BodyWriter& w, const ToolSelection& tools);
 
 ModelCallOutcome decodeStream(net::ByteSource& body, const ModelCallRequest& request,
                               const providers::Secrets& secrets);
-// For providers whose last event repeats a long answer whole.
-ModelCallOutcome decodeLongStream(net::ByteSource& body, const ModelCallRequest& request,
-                                  const providers::Secrets& secrets);
 
 // Of an answer's items only its messages, only its reasoning, all or none.
 Result<std::optional<std::string>> filterReplay(const ProviderReplay& replay,

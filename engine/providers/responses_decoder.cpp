@@ -315,9 +315,11 @@ Result<ModelReply> Decoder::reply() {
   return std::move(reply_);
 }
 
-ModelCallOutcome decode(net::ByteSource& body, const ModelCallRequest& request, const Secrets& secrets,
-                        const StreamRules& limits) {
-  EventStream stream(body, request, limits);
+}  // namespace
+
+ModelCallOutcome decodeStream(net::ByteSource& body, const ModelCallRequest& request,
+                              const Secrets& secrets) {
+  EventStream stream(body, request, rules);
   Decoder decoder(stream, request, secrets);
   while (!decoder.finished()) {
     const auto data = TRY(stream.next());
@@ -326,21 +328,6 @@ ModelCallOutcome decode(net::ByteSource& body, const ModelCallRequest& request, 
   }
   if (auto failure = decoder.takeFailure()) return std::move(*failure);
   return TRY(decoder.reply());
-}
-
-}  // namespace
-
-ModelCallOutcome decodeStream(net::ByteSource& body, const ModelCallRequest& request,
-                              const Secrets& secrets) {
-  return decode(body, request, secrets, rules);
-}
-
-ModelCallOutcome decodeLongStream(net::ByteSource& body, const ModelCallRequest& request,
-                                  const Secrets& secrets) {
-  StreamRules limits = rules;
-  limits.maxEventBytes = 32 << 20;
-  limits.maxStreamBytes = 512 << 20;
-  return decode(body, request, secrets, limits);
 }
 
 }  // namespace tarv::openaiResponses

@@ -505,8 +505,8 @@ TEST(Streams, RefuseOversizedEvents) {
       {anthropicMessages::decodeStream, Error::EventTooLarge},
       {openaiResponses::decodeStream, Error::ResponsesEventTooLarge}};
   const std::string deep = "data: " + std::string(100000, '[') + "\n\n";
-  const std::string large = "data: \"" + std::string(16 << 20, 'x') + "\"\n\n";
-  const std::string endless(18 << 20, ':');
+  const std::string large = "data: \"" + std::string(32 << 20, 'x') + "\"\n\n";
+  const std::string endless(34 << 20, ':');
   for (const auto& [decode, tooLarge] : decoders) {
     for (const std::string* stream : {&large, &endless}) {
       net::TextSource source(*stream, 1 << 20);

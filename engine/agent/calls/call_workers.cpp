@@ -1,5 +1,9 @@
 #include "engine/agent/calls/call_workers.h"
 
+#include <system_error>
+
+#include "engine/base/system/trace.h"
+
 namespace tarv {
 
 void CallWorkers::run(std::size_t count, std::size_t atOnce, const std::function<void(std::size_t)>& work,
@@ -10,8 +14,20 @@ void CallWorkers::run(std::size_t count, std::size_t atOnce, const std::function
   count_ = count;
   next_ = 0;
   atOnce_ = atOnce;
-  while (threads_.size() < std::min(count, atOnce))
-    threads_.emplace_back([this](const std::stop_token& stop) { serve(stop); });
+  // A container may allow few threads, or none.
+  try {
+    while (threads_.size() < std::min(count, atOnce))
+      threads_.emplace_back([this](const std::stop_token& stop) { serve(stop); });
+  } catch (const std::system_error&) {
+    log::trace("agent", "event=no_more_threads threads={} wanted={}", threads_.size(),
+               std::min(count, atOnce));
+  }
+  if (threads_.empty()) {
+    next_ = count;
+    lock.unlock();
+    for (std::size_t piece = 0; piece < count; ++piece) work(piece), ended(piece);
+    return;
+  }
   due_.notify_all();
   for (std::size_t heard = 0; heard < count; ++heard) {
     ended_.wait(lock, [&] { return done_.size() > heard; });

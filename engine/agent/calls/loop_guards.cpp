@@ -9,6 +9,7 @@ namespace tarv {
 namespace {
 
 constexpr unsigned mostInARow = 3;
+constexpr unsigned mostTheSame = 20;  // of calls that do no harm: some ask whether something is done
 
 bool searchesWeb(const PlannedCall& call) {
   return (call.tool && call.tool->kind == ToolKind::webSearch) || tools::isHostedSearch(call.runs.name);
@@ -28,6 +29,7 @@ void LoopGuards::beginRound(std::span<const PlannedCall> calls) {
 void LoopGuards::note(const PlannedCall& planned, const CallOutcome& outcome, ToolResult& result) {
   const ToolCall& call = planned.runs;
   if (outcome.end == ToolOutcome::deferred || outcome.end == ToolOutcome::cancelled) return;
+  if (call.name != "shell" && call.name != "subagent" && call.name != "monitor") noteSame(call, result);
   if (!result.failed) {
     progress_ |= result.file || searchesWeb(planned);
     return;
@@ -54,7 +56,30 @@ void LoopGuards::note(const PlannedCall& planned, const CallOutcome& outcome, To
   }
 }
 
+void LoopGuards::noteSame(const ToolCall& call, ToolResult& result) {
+  const std::size_t key = std::hash<std::string>()(call.name + '\n' + call.arguments + '\n' + result.output);
+  same_.try_emplace(key, 0);
+  const auto before = sameBefore_.find(key);
+  if (result.failed || before == sameBefore_.end() || before->second + 1 < mostInARow) return;
+  result.output += fmt::format(
+      "\n\nThis exact call has given this same result {} times in a row. Use it, or do something else.",
+      before->second + 1);
+}
+
 std::optional<LoopGuards::Stop> LoopGuards::endRound() {
+  bool circling = false;
+  for (auto& [call, rounds] : same_) {
+    const auto before = sameBefore_.find(call);
+    rounds = progress_ || before == sameBefore_.end() ? 1 : before->second + 1;
+    circling |= rounds >= mostTheSame;
+  }
+  sameBefore_ = std::exchange(same_, {});
+  if (circling) {
+    return Stop{"repeated_tool_call",
+                fmt::format("The model made the same tool call {} times in a row and got the same result, so "
+                            "tarv stopped the turn. Continue with a follow-up prompt if needed.",
+                            mostTheSame)};
+  }
   unreadableInARow_ = allUnreadable_ ? std::min(unreadableInARow_ + 1, mostInARow) : 0;
   if (unreadableInARow_ == mostInARow) {
     return Stop{"repeated_malformed_tool_arguments",

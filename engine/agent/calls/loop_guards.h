@@ -26,6 +26,8 @@ class LoopGuards {
   std::optional<Stop> endRound();
 
  private:
+  void noteSame(const ToolCall& call, ToolResult& result);
+
   bool allUnreadable_ = false;
   unsigned unreadableInARow_ = 0;
   bool progress_ = false;  // a file has changed, or the web was searched
@@ -33,6 +35,8 @@ class LoopGuards {
   std::set<std::string> refused_, refusedBefore_;          // answers to shell requests
   std::map<std::string, unsigned> failed_, failedBefore_;  // shell calls with their outputs; rounds in a row
   std::map<std::pair<std::string, std::string>, int> tries_;  // that have failed: tool and arguments
+  std::map<std::size_t, unsigned> same_,
+      sameBefore_;  // other calls with their results, by hash; rounds in a row
 };
 
 }  // namespace tarv

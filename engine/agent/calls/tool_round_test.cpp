@@ -367,6 +367,19 @@ TEST(ToolRound, EndsATurnThatFailsInCircles) {
   EXPECT_EQ(title, "Failed: Running · 1 invalid field") << "whatever the model reads besides";
 }
 
+// Small models read one file again and again until the money is gone.
+TEST(ToolRound, EndsATurnThatGoesRoundInCircles) {
+  Round round;
+  std::string text = "moo";
+  round.execute = [&](const ToolCall&) -> Result<ToolRunResult> { return Round::answer(text); };
+  const auto again = [&] { return round.run({call("1", "read_file", R"({"path":"a"})")}); };
+  EXPECT_EQ(again().results[0].output + again().results[0].output, "moomoo");
+  EXPECT_TRUE(again().results[0].output.contains("this same result 3 times in a row"));
+  text = "changed";
+  for (int i = 1; i < 20; ++i) EXPECT_FALSE(again().stop) << i;
+  EXPECT_EQ(again().stop->reason, "repeated_tool_call");
+}
+
 TEST(ToolRound, TellsTheModelThatItRepeatsAFailure) {
   Round round;
   round.execute = [&](const ToolCall&) -> Result<ToolRunResult> {

@@ -253,6 +253,7 @@ Result<TurnDriver::MaybeEnding> TurnDriver::takeEmptyReply(const ModelReply& rep
 }
 
 Result<TurnDriver::MaybeEnding> TurnDriver::takeCutReply(Answer answer) {
+  nudged_ = false;
   ModelReply& reply = answer.reply;
   CutPlan plan = cuts_.plan(turn_, reply, answer.begunCalls);
   if (plan.action != CutAction::runCompleteCalls) plan.completeCalls.clear();
