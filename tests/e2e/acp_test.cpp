@@ -177,6 +177,20 @@ TEST(Acp, EachMistakeHasItsAnswerAndTheServerGoesOn) {
   EXPECT_EQ(stopOf(client.ask("session/prompt", client.prompt("Hi."))), "end_turn");
 }
 
+TEST(Acp, ASessionThatIsOpenedAgainStopsWhatRunsInIt) {
+  ScriptedModel model({call("shell", R"({"action":"run","command":"touch began; sleep 60"})")});
+  Tarv tarv;
+  tarv.useModel(model);
+  Editor client(tarv, {"--full-access"});
+  client.open();
+  const std::int64_t prompt = client.request("session/prompt", client.prompt("Sleep."));
+  ASSERT_TRUE(within(20000, [&] { return fs::exists(tarv.workspace.folder(), "began"); }));
+  EXPECT_NE(client.ask("session/new", R"({"mcpServers":[]})").find("error"), nullptr);
+  const std::int64_t load = client.request("session/load", client.withSession());
+  EXPECT_EQ(stopOf(client.answer(prompt)), "cancelled");
+  EXPECT_NE(client.answer(load).find("result"), nullptr);
+}
+
 TEST(Acp, InstructionsOfTheClientReachTheModel) {
   ScriptedModel model({say("Aye.")});
   Tarv tarv;

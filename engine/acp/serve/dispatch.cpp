@@ -36,6 +36,8 @@ constexpr Method methods[] = {
     {"_tarv/session/rename", acp::renameSession, During::yes},
 };
 
+constexpr std::chrono::seconds grace{10};
+
 std::unexpected<RpcError> refuseBusy() {
   return refuse(rpc::invalidRequest, "Prompt already in progress");
 }
@@ -89,7 +91,12 @@ Result<> Dispatcher::answer(RpcRequest request) {
     log::trace("acp", "unknown method {}", request.method);
     return send(request.id, refuse(rpc::methodNotFound, "Method not found"));
   }
-  if (prompts_.running() && !mayInterrupt(*method, request.params)) return send(request.id, refuseBusy());
+  if (prompts_.running() && !mayInterrupt(*method, request.params)) {
+    // A client that opens its session again no longer waits for what runs in it.
+    const bool again = method->handler == acp::loadSession || method->handler == acp::resumeSession;
+    if (!again || !acp::checkSession(server_, request.params) || !stopPrompt())
+      return send(request.id, refuseBusy());
+  }
   const RpcAnswer answer = method->handler(server_, request.params);
   TRY(send(request.id, answer));
   if (answer && method->afterwards) method->afterwards(server_);
@@ -119,11 +126,15 @@ void Dispatcher::cancelRequest(const json::Value& params) {
   }
 }
 
-RpcAnswer Dispatcher::closeSession(const json::Value& params) {
-  constexpr std::chrono::seconds grace{10};
-  TRY(acp::checkSession(server_, params));
+// False when a tool doesn't let go.
+bool Dispatcher::stopPrompt() {
   prompts_.cancel();
-  if (!prompts_.waitFor(grace)) return refuseBusy();
+  return prompts_.waitFor(grace);
+}
+
+RpcAnswer Dispatcher::closeSession(const json::Value& params) {
+  TRY(acp::checkSession(server_, params));
+  if (!stopPrompt()) return refuseBusy();
   server_.session.reset();
   return "{}";
 }
@@ -142,7 +153,6 @@ Result<> Dispatcher::prompt(RpcRequest request) {
     if (!prompts_.takesSteering()) return send(request.id, refuseBusy());
     if (acp::steer(server_, request) == acp::SteerFate::settled) return {};
     // The turn is at its end.
-    constexpr std::chrono::seconds grace{10};
     if (!prompts_.waitFor(grace)) return send(request.id, refuseBusy());
   }
   if (const auto attached = attachFor(request.params); !attached)

@@ -25,6 +25,7 @@ class Dispatcher {
 
   RpcAnswer cancelSession(const json::Value& params);
   RpcAnswer closeSession(const json::Value& params);
+  bool stopPrompt();
   void cancelRequest(const json::Value& params);
   Result<> prompt(RpcRequest request);
   std::expected<void, RpcError> attachFor(const json::Value& params);
