@@ -73,6 +73,8 @@ class TarvApp {
 
   // Prompts (send_message.cpp, app_turns.cpp)
   void send_message(std::string_view text, Cx& cx);  // with the composer's tags and attachments
+  void send_apart(Message message, Cx& cx);          // what is in the composer stays there
+  void edit_again(const Message& message, Cx& cx);   // puts it back into the composer
   void stop_task(Cx& cx);
   // Answers the open task's request of that id, if it still waits; without an option it is cancelled.
   void answer_permission(const json::Value& request, const std::optional<std::string>& option, Cx& cx);

@@ -15,6 +15,15 @@ void TarvApp::send_message(std::string_view text, Cx& cx) {
   send(std::move(message), cx);
 }
 
+void TarvApp::send_apart(Message message, Cx& cx) {
+  if (!message.is_empty() && can_send(cx)) send(std::move(message), cx);
+}
+
+void TarvApp::edit_again(const Message& message, Cx& cx) {
+  give_back(message, cx);
+  window.refocus_composer = true;
+}
+
 // Whether the open task takes prompts; if not, the user is told why.
 bool TarvApp::can_send(Cx& cx) {
   const auto refuse = [&](std::string reason) {

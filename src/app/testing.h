@@ -123,7 +123,7 @@ class TestEngine {
 
 class DesktopTest : public testing::Test {
  protected:
-  DesktopTest() {
+  explicit DesktopTest(std::unique_ptr<ui::TextSystem> text = nullptr) : test(std::move(text)) {
     home::setOverride(folder.path("home"));
     EXPECT_TRUE(fs::makePathRecursive(folder.path("home")));
     EXPECT_TRUE(fs::makePathRecursive(folder.path("work")));

@@ -10,7 +10,10 @@ namespace tarv::app {
 struct ChatState {
   std::set<std::string> expanded;                  // opened blocks; a tool call's key is its id
   std::map<std::string, std::size_t> shown_turns;  // by task, when more than the latest 12
-  ui::ScrollHandle scroll;
+  ui::BlockState rows;                             // of the transcript
+  std::string rows_of;                             // the task that they belong to
+  std::vector<std::string> row_keys;
+  ui::ScrollHandle scroll = rows.scroll();
   bool follow_end = true;
   void show_end() {
     follow_end = true;

@@ -2,6 +2,7 @@
 
 #include "src/ui/action_table.h"
 #include "src/ui/widgets.h"
+#include "src/views/transcript/transcript.h"
 
 namespace tarv::views {
 
@@ -96,7 +97,7 @@ Element main_window(TarvApp& app, Window&, Cx& cx) {
   hear_actions(out, cx);
   if (app.sidebar.shown) out.child(plain_sidebar(app, cx));
   Box main;
-  main.fill_rest().child(title_bar(app, cx)).child(plain_chat(app, cx).fill_rest());
+  main.fill_rest().child(title_bar(app, cx)).child(transcript(app, cx).fill_rest());
   if (app.window.notice) main.child(notice(*app.window.notice, cx));
   return out.child(main.child(plain_composer(app, cx)));
 }

@@ -11,7 +11,6 @@ ui::Element main_window(app::TarvApp& app, ui::Window& window, Cx& cx);
 
 // Plain stand-ins for the views to come.
 ui::Element plain_sidebar(app::TarvApp& app, Cx& cx);
-ui::Element plain_chat(app::TarvApp& app, Cx& cx);
 ui::Element plain_composer(app::TarvApp& app, Cx& cx);
 
 }  // namespace tarv::views

@@ -1,0 +1,80 @@
+#include "src/views/transcript/parts.h"
+
+namespace tarv::views {
+
+using namespace ui;
+using app::TarvApp;
+
+Element row_element(const TarvApp& app, const RowPlace& place, Cx& cx) {
+  if (place.row.kind == Row::Kind::explore) return explore_row(app, place, cx);
+  if (place.row.kind == Row::Kind::activity) return activity_row(app, place, cx);
+  const app::ChatItem& item = place.task.items[place.row.items.front()];
+  if (std::holds_alternative<app::UserMessage>(item)) return user_row(place, cx);
+  if (std::holds_alternative<app::AgentMessage>(item)) return reply_row(place, cx);
+  if (std::holds_alternative<app::Thought>(item)) return thought_row(app, place, cx);
+  if (const auto* call = std::get_if<app::ToolCallEntry>(&item))
+    return tool_row(app, *call, place.task.running, cx);
+  if (const auto* plan = std::get_if<app::PlanItem>(&item)) return plan_row(*plan, cx);
+  if (const auto* notice = std::get_if<app::NoticeItem>(&item)) return notice_row(*notice, cx);
+  return error_row(std::get<app::ErrorItem>(item), cx);
+}
+
+Element indented(const Theme& theme) {
+  return Box().margin_left(6).padding({0, 0, 0, 16}).border_left(1, theme.overlay_2);
+}
+
+Element opener(const std::string& key, Cx& cx) {
+  return Box(Id(key))
+      .row()
+      .align(Align::center)
+      .gap(6)
+      .hover_group(key)
+      .cursor(Cursor::pointer)
+      .on_click(cx.listener([key](TarvApp& app) {
+        if (app.chat.expanded.erase(key) == 0) app.chat.expanded.insert(key);
+      }));
+}
+
+Element chevron(bool open, const Theme& theme) {
+  return icon(open ? "chevron-down" : "chevron-right", 11, theme.text_5).fixed();
+}
+
+std::string duration_text(std::uint64_t seconds) {
+  constexpr std::uint64_t minute = 60;
+  if (seconds < minute) return std::to_string(seconds) + "s";
+  const std::string minutes = std::to_string(seconds / minute) + "m";
+  return seconds % minute == 0 ? minutes : minutes + " " + std::to_string(seconds % minute) + "s";
+}
+
+Element pulsing(std::string id, Element element) {
+  return Animated(std::move(element), {.id = std::move(id),
+                                       .duration = 950,
+                                       .repeat = true,
+                                       .easing = anim::ease_in_out,
+                                       .step = [](Element& e, float t) { e.opacity(anim::pulse(t)); }});
+}
+
+Element message_button(const Id& id, const char* name, Cx& cx) {
+  const Theme& theme = theme_of(cx);
+  return Box(id)
+      .size(24)
+      .center()
+      .fixed()
+      .corner_radius(9)
+      .cursor(Cursor::pointer)
+      .color(theme.text_2)
+      .hover_style({.fill = theme.overlay_1, .color = theme.text})
+      .child(Icon(name, 14));
+}
+
+void open_link(const std::string& target, Window& window) {
+  for (const char* start : {"https://", "http://", "mailto:"}) {
+    if (target.starts_with(start)) return window.app().platform().open_url(target);
+  }
+}
+
+Color added_color(const Theme& theme) {
+  return theme.is_dark() ? rgb(0x6CC48D) : rgb(0x1A7F42);
+}
+
+}  // namespace tarv::views

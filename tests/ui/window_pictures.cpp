@@ -1,0 +1,125 @@
+// window-pictures FOLDER: the application's window in the states that people see most, without a display.
+#include <filesystem>
+
+#include "src/app/testing.h"
+#include "src/ui/qt/test_session.h"
+#include "src/views/main_window.h"
+
+using namespace tarv;
+
+namespace {
+
+std::string out_folder;
+
+constexpr const char* reply =
+    R"(The lock file was **left behind** when the engine stopped between `open` and `flock`. I changed three things:
+
+1. The file is created *after* the lock is held.
+2. A stale lock is taken over when its process is gone.
+   - checked by process id
+   - and by start time
+3. Errors say [what to do](https://example.com/locks).
+
+```cpp
+// Takes the lock, or says who has it.
+Result<Lock> take(const Path& file) {
+  const int fd = TRY(openFile(file, "w"));
+  return Lock(fd, 42);
+}
+```
+
+| Case | Before | After |
+|---|---|---|
+| Fresh folder | 12 ms | **3 ms** |
+| Stale lock | fails | taken over |
+
+> [!WARNING]
+> Old versions ignore the new file.
+
+See https://github.com/example/engine/issues/2981 for more — 漢字 and emoji 🚀 work too.)";
+
+class Pictures : public app::DesktopTest {
+ protected:
+  Pictures() : DesktopTest(ui::make_qt_text()) {
+    std::filesystem::create_directories(out_folder);
+    test.platform.assets_folder = TARV_ASSETS;
+    start(views::main_window);
+    test.run_until_idle();
+  }
+
+  void save(const std::string& name) {
+    test.advance(600);
+    for (const char* theme : {"dark", "light"}) {
+      test.app.set_global(theme::build_palette(theme::theme_named(theme)));
+      test.advance(100);
+      ui::Surface surface(*test.text_system, TARV_ASSETS);
+      surface.resize({1280, 820}, 1);
+      const ui::Rect all{0, 0, 1280, 820};
+      surface.paint(test.window->scene(), {&all, 1});
+      EXPECT_TRUE(surface.save(out_folder + "/" + name + "-" + theme + ".png"));
+    }
+  }
+  void call(const std::string& id, const std::string& kind, const std::string& rest) {
+    engine().tell(R"({"sessionUpdate":"tool_call","toolCallId":")" + id + R"(","kind":")" + kind + "\"," +
+                  rest + "}");
+  }
+  void work() {
+    engine().tell(
+        R"({"sessionUpdate":"agent_thought_chunk","content":{"type":"text","text":"The lock is taken too late."}})");
+    call("1", "read", R"("title":"Read","status":"completed","rawInput":{"path":"engine/lock.cpp"})");
+    call("2", "search", R"("title":"Search","status":"completed","rawInput":{"pattern":"flock\\("})");
+    engine().say("I found the place. Let me run the tests first.");
+    call("3", "execute",
+         R"("title":"Run","status":"completed","rawInput":{"command":"make test"},
+            "content":[{"type":"content","content":{"type":"text","text":"12 tests passed\n1 failed: stale lock"}}])");
+    call(
+        "4", "edit",
+        R"("title":"Edit","status":"completed","rawInput":{"path":"engine/lock.cpp"},"content":[{"type":"diff",
+            "path":"engine/lock.cpp","oldText":"int a;\nint fd = open(path);\nflock(fd);\n",
+            "newText":"int a;\nconst int fd = open(path, O_CLOEXEC);\nif (!flock(fd)) return busy();\n"}])");
+    engine().tell(R"({"sessionUpdate":"plan","entries":[{"content":"Find the lock","status":"completed"},
+      {"content":"Take it before the file is made","status":"in_progress"},{"content":"Test it","status":"pending"}]})");
+    call("5", "execute",
+         R"("title":"Run","status":"in_progress","rawInput":{"command":"make test FILTER=Lock"})");
+  }
+};
+
+TEST_F(Pictures, Task) {
+  send("The tests hang when a lock file was left behind.\n\nCan you find out **why**, and fix it?");
+  work();
+  test.run_until_idle();
+  test.click("ex-1");
+  test.click("tr-4");
+  save("running");
+  engine().ask(7, R"({"toolCall":{"toolCallId":"5","title":"Run a command","kind":"execute",
+      "rawInput":{"command":"rm build/engine.lock"}},"options":[{"optionId":"yes","name":"Allow","kind":"allow_once"},
+      {"optionId":"always","name":"Always allow rm in build","kind":"allow_always"},
+      {"optionId":"no","name":"Don't allow","kind":"reject_once"}]})");
+  test.run_until_idle();
+  save("permission");
+  test.click("perm-yes");
+  engine().ask(
+      8, R"({"toolCall":{"toolCallId":"6","title":"Which **branch** should the fix go to?","kind":"other",
+      "_meta":{"tarv":{"question":true}}},"options":[{"optionId":"a","name":"main","kind":"allow_once"},
+      {"optionId":"b","name":"A new branch, so that it can be reviewed first","kind":"allow_once"}]})");
+  test.run_until_idle();
+  save("question");
+  test.click("q-a");
+  engine().say(reply);
+  engine().finish();
+  test.run_until_idle();
+  save("reply");
+  test.wheel("transcript", {0, 100});
+  save("reply-top");
+  test.click("wk-" + task().id + "-0");
+  save("work");
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  testing::InitGoogleTest(&argc, argv);
+  if (argc != 2) return std::fputs("window-pictures FOLDER\n", stderr), 2;
+  out_folder = argv[1];
+  return RUN_ALL_TESTS();
+}
