@@ -48,10 +48,10 @@ TEST_F(Desktop, RunsATaskAndFindsItAgain) {
   open();
   test.type("List the folder please");
   test.press("enter");
-  wait([&] { return test.has("permit-0"); });
+  wait([&] { return test.has("perm-allow_once"); });
   EXPECT_THAT(test.texts(), testing::HasSubstr("touch made"));
   EXPECT_FALSE(fs::exists(folder.folder(), "work/made"));
-  test.click("permit-0");
+  test.click("perm-allow_once");
   wait([&] { return !task().running; });
   EXPECT_THAT(test.texts(), testing::HasSubstr("All is there."));
   EXPECT_TRUE(fs::exists(folder.folder(), "work/made"));

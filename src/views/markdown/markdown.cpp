@@ -1,6 +1,10 @@
 #include "src/views/markdown/markdown.h"
 
+#include "engine/base/files/files.h"
+#include "engine/base/text/url.h"
+#include "src/text/display.h"
 #include "src/text/i18n.h"
+#include "src/views/markdown/chips.h"
 #include "src/views/markdown/document.h"
 
 namespace tarv::markdown {
@@ -11,8 +15,10 @@ namespace {
 
 using Kind = Block::Kind;
 
-Color link_color(const Theme& theme) {
-  return theme.is_dark() ? rgb(0x8CBAFF) : rgb(0x1758B7);
+bool is_picture_here(const std::string& path) {
+  if (!path.starts_with('/')) return false;
+  const auto file = fs::statTarget(fs::here, path);
+  return file && file->kind == fs::FileKind::regular;
 }
 
 struct TextLook {
@@ -22,7 +28,8 @@ struct TextLook {
 
 class Renderer {
  public:
-  explicit Renderer(const Look& look) : look_(look), theme_(look.theme) {}
+  explicit Renderer(const Look& look, const Block* unfinished = nullptr)
+      : look_(look), theme_(look.theme), unfinished_(unfinished) {}
 
   Element blocks(const std::vector<Block>& blocks, float gap) const {
     Box out;
@@ -35,6 +42,9 @@ class Renderer {
   Element block(const Block& block) const {
     switch (block.kind) {
       case Kind::paragraph:
+        if (&block != unfinished_) {
+          if (auto chip = chip_of(block.spans, look_)) return *chip;
+        }
         return text(block.spans, body());
       case Kind::heading:
         return heading(block);
@@ -187,19 +197,34 @@ class Renderer {
 
   // Only pictures of this machine show: one from the web would tell its owner who reads.
   Element image(const Block& block) const {
-    std::vector<Span> label = block.spans;
-    for (Span& span : label) span.link = block.text;
-    return text(label, body());
+    std::string path = words::file_url_to_path(block.text);
+    if (path.empty()) path = url::percentDecode(block.text);
+    if (!is_picture_here(path)) return link_chip(block.text, block.spans.front().text, look_);
+    return Box().row().child(Box(Id("img", std::hash<std::string>()(path)))
+                                 .max_width(300)
+                                 .max_height(220)
+                                 .corner_radius(14)
+                                 .clip()
+                                 .cursor(Cursor::pointer)
+                                 .on_click([path, open = look_.open_link](MouseEvent&, Window& window) {
+                                   if (open) open(path, window);
+                                 })
+                                 .child(Image(path)));
   }
 
   const Look& look_;
   const Theme& theme_;
+  const Block* unfinished_ = nullptr;  // a paragraph that may go on: no chip yet
 };
 
 }  // namespace
 
 Element render(std::string_view text, const Look& look) {
-  return Renderer(look).blocks(parse(look.arriving ? settle(text) : std::string(text)), 9);
+  if (!look.arriving) return Renderer(look).blocks(parse(text), 9);
+  const std::vector<Block> document = parse(settle(text));
+  const Block* last = document.empty() ? nullptr : &document.back();
+  while (last && !last->children.empty()) last = &last->children.back();
+  return Renderer(look, last).blocks(document, 9);
 }
 
 }  // namespace tarv::markdown

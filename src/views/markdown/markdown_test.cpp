@@ -5,6 +5,7 @@
 #include "src/ui/test_app.h"
 #include "src/views/markdown/document.h"
 #include "src/views/markdown/links.h"
+#include "src/views/markdown/math.h"
 
 namespace tarv::markdown {
 
@@ -56,9 +57,24 @@ TEST(Markdown, ReadsEveryKindOfBlock) {
       {"from $5 to $6, but $x$", "p[from $5 to $6, but i(x)]"},
       {"&lt;&#65;&unknown; \\*", "p[<A&unknown; *]"},
       {"![A cat](https://evil.example/cat.png)", "image[https://evil.example/cat.png|A cat]"},
-      {"text[^1]\n\n[^1]: word", "p[text[^1]] note[1|p[word]]"},
+      {"text[^1]\n\n[^1]: word", "p[text¹] note[1|p[word]]"},
+      {"x^2^ and a^b, 2^", "p[x² and a^b, 2^]"},
   };
   for (const auto& [text, blocks] : cases) EXPECT_EQ(describe(parse(text)), blocks) << text;
+}
+
+TEST(Markdown, WritesFormulasAsText) {
+  const std::pair<const char*, const char*> cases[] = {{R"(\alpha\beta^2)", "αβ²"},
+                                                       {"x_{i+1}", "xᵢ₊₁"},
+                                                       {R"(\frac{a+b}{2} \frac12)", "(a+b)/2 1/2"},
+                                                       {R"(\sqrt{x+1}\sqrt2)", "√(x+1)√2"},
+                                                       {R"(\mathbb{R}^n)", "ℝⁿ"},
+                                                       {R"(\left(a\right) \in b)", "(a) ∈ b"},
+                                                       {R"(100\% \$5 \{a\})", "100% $5 {a}"},
+                                                       {"e^{xy}", "e^(xy)"},
+                                                       {R"(\mathrm d x \unknown{)", "d x unknown"},
+                                                       {R"(\text{a \b} {{ \frac)", R"(a \b  /)"}};
+  for (const auto& [source, text] : cases) EXPECT_EQ(math_to_text(source), text) << source;
 }
 
 TEST(Markdown, FindsWebAddresses) {

@@ -5,6 +5,7 @@
 #include "engine/base/text/utf8.h"
 #include "src/views/markdown/document.h"
 #include "src/views/markdown/links.h"
+#include "src/views/markdown/math.h"
 
 namespace tarv::markdown {
 
@@ -52,6 +53,32 @@ void break_lines(std::string& text) {
     for (std::size_t at = 0; (at = text.find(tag, at)) != std::string::npos;)
       text.replace(at, tag.size(), "\n");
   }
+}
+
+// "[^1]" refers to a footnote, "x^2^" is a power.
+std::vector<Span> with_raised(Span span) {
+  std::vector<Span> out;
+  std::string_view rest = span.text;
+  const auto add = [&](std::string text) {
+    if (text.empty()) return;
+    out.push_back(span);
+    out.back().text = std::move(text);
+  };
+  for (std::size_t at = 0; !span.code && (at = rest.find('^', at)) != std::string_view::npos;) {
+    const bool is_note = at > 0 && rest[at - 1] == '[';
+    const std::size_t end = rest.find_first_of(is_note ? "] \n" : "^ \n", at + 1);
+    if (end == std::string_view::npos || end == at + 1 || rest[end] != (is_note ? ']' : '^')) {
+      at++;
+      continue;
+    }
+    add(std::string(rest.substr(0, at - is_note)));
+    add(superscript(rest.substr(at + 1, end - at - 1)));
+    out.back().muted = is_note;
+    rest.remove_prefix(end + 1);
+    at = 0;
+  }
+  add(std::string(rest));
+  return out;
 }
 
 // A formula between "$"; "from $5 to $6" is none.
@@ -145,7 +172,7 @@ class Reader {
     std::vector<Span> out;
     for (Span& span : std::exchange(line_, {})) {
       if (!span.code) break_lines(span.text);
-      append_linked(out, span);
+      for (Span& part : with_raised(std::move(span))) append_linked(out, part);
     }
     return out;
   }
@@ -309,13 +336,13 @@ class Reader {
     }
     if (type == MD_SPAN_LATEXMATH) add_formula();
     if (type == MD_SPAN_LATEXMATH_DISPLAY) {
-      push(Kind::math, formula_);
+      push(Kind::math, math_to_text(formula_));
       pop();
     }
   }
   void add_formula() {
     if (!is_formula(formula_)) return add(styled("$" + formula_ + "$"));
-    Span span = styled(formula_);
+    Span span = styled(math_to_text(formula_));
     span.italic = true;
     add(std::move(span));
   }

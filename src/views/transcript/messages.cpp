@@ -142,7 +142,7 @@ Element user_row(const RowPlace& place, Cx& cx) {
                   .padding({8, 14, 8, 14})
                   .corner_radius(20)
                   .fill(theme.surface_3)
-                  .child(markdown::render(shown, {.theme = theme, .open_link = open_link})));
+                  .child(markdown::render(shown, {.theme = theme, .open_link = link_opener(cx)})));
   }
   return out.child(
       actions(group)
@@ -159,7 +159,7 @@ Element reply_row(const RowPlace& place, Cx& cx) {
   const bool arriving = place.task.running && index + 1 == place.task.items.size();
   Box out(Id("message", index));
   out.hover_group(group).child(
-      markdown::render(reply.text, {.theme = theme, .arriving = arriving, .open_link = open_link}));
+      markdown::render(reply.text, {.theme = theme, .arriving = arriving, .open_link = link_opener(cx)}));
   if (!place.row.is_last) return out;
 
   const app::UserMessage* prompt = place.is_end ? prompt_before(place.task, index) : nullptr;

@@ -41,8 +41,8 @@ std::string duration_text(std::uint64_t seconds);
 // Shows that its element is at work.
 ui::Element pulsing(std::string id, ui::Element element);
 ui::Element message_button(const ui::Id& id, const char* name, Cx& cx);
-// Web pages and mail open outside; no other address does.
-void open_link(const std::string& target, ui::Window& window);
+// Opens what a clicked link stands for.
+std::function<void(const std::string& target, ui::Window&)> link_opener(Cx& cx);
 ui::Color added_color(const ui::Theme& theme);
 
 }  // namespace tarv::views

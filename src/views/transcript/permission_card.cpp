@@ -52,7 +52,7 @@ Element question(const TarvApp& app, const PermissionRequest& request, Cx& cx) {
   }
   return Box("permission")
       .gap(10)
-      .child(markdown::render(request.title, {.theme = theme, .open_link = open_link}))
+      .child(markdown::render(request.title, {.theme = theme, .open_link = link_opener(cx)}))
       .child(answers)
       .child(text_field(app.composer.answer, cx));
 }
