@@ -58,9 +58,10 @@ std::expected<std::vector<ModelEntry>, ModelListFailure> Backend::listModels(
   auto url = testableUrl("TARV_TEST_OPENAI_CODEX_MODELS_URL", TARV_CHATGPT_BACKEND "/codex/models",
                          Error::InvalidE2ECodexModelsEndpoint);
   if (!url) return std::unexpected(listFailure(url.error()));
+  const std::string_view separator = url->contains('?') ? "&" : "?";
   net::Request http{.url = std::move(*url)};
   if (credential) {
-    http.url += http.url.contains('?') ? '&' : '?';
+    http.url += separator;
     http.url += "client_version=0.175.0";
     http.headers.emplace_back("Authorization", net::bearer(credential->secret));
     http.headers.emplace_back("chatgpt-account-id", std::string_view(*credential->accountId));
