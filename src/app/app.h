@@ -6,6 +6,7 @@
 
 #include "src/app/sessions.h"
 #include "src/app/turn_end.h"
+#include "src/project/preview.h"
 #include "src/state/chat.h"
 #include "src/state/composer.h"
 #include "src/state/engines.h"
@@ -85,6 +86,11 @@ class TarvApp {
 
   void refresh_folios(Cx& cx);  // the documents that the open task's agent has written
 
+  // Links in what the agent writes, and the panel (links.cpp)
+  void open_link(const std::string& link, Cx& cx);
+  void open_right_panel_tab(const PanelTab& tab, Cx& cx);
+  void toggle_right_panel(Cx& cx);
+
   // The composer (app_drafts.cpp)
   void set_composer_text(std::string text, Cx& cx);
   void attach(const std::vector<std::string>& paths, Cx& cx);
@@ -111,6 +117,7 @@ class TarvApp {
   void start_background_work(Cx& cx);
 
   void run_in_background(std::function<Outcome<>()> job, Cx& cx);  // a failure shows as the notice
+  void follow(const preview::LinkTarget& found, Cx& cx);
   void projects_read(std::vector<ProjectGroup> projects, Cx& cx);
   void run_git(std::function<Outcome<std::string>()> action,
                void (TarvApp::*done)(const Outcome<std::string>& outcome, Cx& cx), Cx& cx);

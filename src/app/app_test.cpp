@@ -150,6 +150,15 @@ TEST_F(Application, ADeletedTaskLeavesNothingBehind) {
   EXPECT_TRUE(app().work.projects[0].threads.empty());
 }
 
+TEST_F(Application, LinksLeadToTheWebAndToTheProjectsFiles) {
+  folder.write("work/a b.md", "x");
+  for (const char* link : {"https://tarv.example/x", "a b.md", "tarv-file:gone.md"})
+    update([&](TarvApp& self, TarvApp::Cx& cx) { self.open_link(link, cx); });
+  EXPECT_THAT(test.platform.urls,
+              testing::ElementsAre("https://tarv.example/x", testing::EndsWith("work/a%20b.md")));
+  EXPECT_EQ(notice(), "gone.md is not in this project");
+}
+
 TEST_F(Application, TextsBelongToTheirTasks) {
   send("one");
   test.type("more of one");

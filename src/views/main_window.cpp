@@ -81,11 +81,7 @@ void hear_actions(Element& window, Cx& cx) {
     app.sidebar.slide = app::Slide{cx.app().now(), app.sidebar.shown};
     cx.notify();
   });
-  on(command::ToggleRightPanel, [](TarvApp& app, Cx& cx) {
-    app.panel.open = !app.panel.open;
-    app.panel.slide = app::Slide{cx.app().now(), app.panel.open};
-    cx.notify();
-  });
+  on(command::ToggleRightPanel, &TarvApp::toggle_right_panel);
 }
 
 }  // namespace
