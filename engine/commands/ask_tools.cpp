@@ -49,6 +49,10 @@ Result<ApprovalDecision> AskTools::ask(const ApprovalRequest& request, const Too
   return ApprovalDecision{agreed ? ApprovalAnswer::once : ApprovalAnswer::refused, {}};
 }
 
+void AskTools::tellWait(std::string_view text) {
+  output_.notice("system", "neutral", std::string(text));
+}
+
 void AskTools::follow(ToolContext& context) {
   context.output = [this](OutputStream, std::string_view text) { output_.toolText(text); };
   context.progress = [this](std::string_view line) { output_.progress(line); };
@@ -62,7 +66,9 @@ Result<PermissionDecision> AskTools::settle(const ToolCall& call, PermissionMode
   if (!decision || decision->allowed()) return decision;
   const std::string title = describeCall(call);
   if (decision->reason() == DenialReason::reviewUnavailable && toldHeld_.insert(title).second) {
-    output_.notice("system", "warning", permissions::heldActionNotice(text::collapseToOneLine(title, 400)));
+    output_.notice(
+        "system", "warning",
+        permissions::heldActionNotice(decision->reviewFailure, text::collapseToOneLine(title, 400)));
     calls_.toldOf(call);
   }
   if (decision->outcome != PermissionOutcome::permissionRequired) return decision;

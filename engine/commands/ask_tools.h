@@ -23,6 +23,8 @@ class AskTools final : public RunTools {
 
  private:
   Result<ApprovalDecision> ask(const ApprovalRequest& request, const ToolCall& call) override;
+  CancelToken cancelToken() const override { return cancel_; }
+  void tellWait(std::string_view text) override;
   void follow(ToolContext& context) override;
   Result<PermissionDecision> settle(const ToolCall& call, PermissionMode mode,
                                     Result<PermissionDecision> decision);

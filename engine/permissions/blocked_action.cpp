@@ -23,11 +23,15 @@ std::string blockedActionReport(const PermissionDecision& decision, PermissionMo
   return fmt::format("tarv ask: {}\ntarv ask: blocked action: {}\ntarv ask: {}\n", reason, action, advice);
 }
 
-std::string heldActionNotice(std::string_view action) {
+std::string heldActionNotice(std::optional<ReviewFailure> failure, std::string_view action) {
+  const std::string reason =
+      !failure || failure == ReviewFailure::reviewerUnconfigured
+          ? "no safety reviewer is set up"
+          : fmt::format("the safety review gave no decision ({})", reviewFailureName(*failure));
   return fmt::format(
-      "Held, since no safety reviewer is set up and tarv ask can't ask you: {}. Approve it at a terminal "
-      "with --prompt-permissions, or add a narrow permission rule that allows it.",
-      action);
+      "Held, since {} and tarv ask can't ask you: {}. Approve it at a terminal with --prompt-permissions, or "
+      "add a narrow permission rule that allows it.",
+      reason, action);
 }
 
 }  // namespace tarv::permissions

@@ -14,6 +14,6 @@ std::string blockedActionReport(const PermissionDecision& decision, PermissionMo
                                 std::string_view action);
 
 // What the user reads of an action that was held while the run went on.
-std::string heldActionNotice(std::string_view action);
+std::string heldActionNotice(std::optional<ReviewFailure> failure, std::string_view action);
 
 }  // namespace tarv::permissions

@@ -12,6 +12,7 @@
 #include "engine/permissions/command_parts.h"
 #include "engine/permissions/file_scope.h"
 #include "engine/permissions/judge_by_mode.h"
+#include "engine/permissions/review_evidence.h"
 #include "engine/permissions/review_texts.h"
 #include "engine/permissions/stored_decisions.h"
 #include "engine/tools/arguments.h"
@@ -62,11 +63,11 @@ struct SessionPermissions::Question {
   std::string subject;   // what a grant must cover
   bool exactly = false;  // a grant for a whole folder does not settle it
   bool byRule = false;
-  bool forReview = false;            // the safety review would have decided it
   std::vector<SessionGrant> scopes;  // of "for this session"
   std::string coverage;              // of the scopes, where that is more than was asked; a sentence
   std::optional<permissions::ActionIdentity> action;  // under which an answer for the session is stored
   std::function<ApprovalRequest()> describe;
+  std::function<permissions::ReviewEvidence()> evidence;  // for the safety review; empty: a person decides
 };
 
 PermissionSetup SessionPermissions::completed(PermissionSetup setup) {
@@ -128,12 +129,37 @@ void SessionPermissions::store(const permissions::ActionIdentity& action, std::s
 
 Result<PermissionDecision> SessionPermissions::settle(const Question& question, const ToolCall& call) {
   if (granted(question)) return allow(GrantSource::sessionGrant);
-  PermissionDecision nobody{.outcome = PermissionOutcome::permissionRequired, .ruleAsks = question.byRule};
-  if (question.forReview)
-    nobody = {.outcome = PermissionOutcome::deny,
-              .explicitReason = DenialReason::reviewUnavailable,
-              .reviewFailure = ReviewFailure::reviewerUnconfigured};
-  if (!setup_.ask) return nobody;
+  if (!question.evidence)
+    return askPerson(question, call,
+                     {.outcome = PermissionOutcome::permissionRequired, .ruleAsks = question.byRule}, "");
+
+  ReviewVerdict verdict;
+  if (setup_.review) verdict = TRY(setup_.review(call, question.evidence()));
+  PermissionDecision held{.outcome = PermissionOutcome::deny};
+  switch (verdict.kind) {
+    case ReviewVerdict::Kind::clear:
+      return allow(GrantSource::autoClassifier);
+    case ReviewVerdict::Kind::caution:
+      held.explicitReason = DenialReason::reviewCaution;
+      held.advice = std::move(verdict.rationale);
+      return held;
+    case ReviewVerdict::Kind::evidenceIncomplete:
+      held.explicitReason = DenialReason::reviewEvidenceIncomplete;
+      return held;
+    case ReviewVerdict::Kind::failure:
+      break;
+  }
+  held.explicitReason = DenialReason::reviewUnavailable;
+  held.reviewFailure = verdict.failure;
+  return askPerson(question, call, held,
+                   permissions::reviewUnavailableText(verdict.failure, verdict.attempts));
+}
+
+// `problem` is why the safety review did not decide; where nobody can be asked, `otherwise` is the answer.
+Result<PermissionDecision> SessionPermissions::askPerson(const Question& question, const ToolCall& call,
+                                                         const PermissionDecision& otherwise,
+                                                         std::string_view problem) {
+  if (!setup_.ask) return otherwise;
 
   std::lock_guard lock(asking_);
   if (granted(question)) return allow(GrantSource::sessionGrant);  // by the answer to another question
@@ -143,15 +169,13 @@ Result<PermissionDecision> SessionPermissions::settle(const Question& question, 
     if (!request.explanation.empty() && !sentence.empty()) request.explanation += ' ';
     request.explanation += sentence;
   };
-  // LATER: the review itself; until it is there, its questions go to the user, and the model is told to do
-  // without where there is none.
-  if (question.forReview) explain(permissions::reviewUnavailableText(ReviewFailure::reviewerUnconfigured));
+  explain(problem);
   explain(question.coverage);
   if (setup_.hook) {
     if (const auto answer = setup_.hook(call, request.title)) return decisionOf(*answer);
   }
   auto answer = setup_.ask(request, call);
-  if (!answer && answer.error() == Error::PermissionPromptUnavailable) return nobody;
+  if (!answer && answer.error() == Error::PermissionPromptUnavailable) return otherwise;
   if (!answer) return fail(answer.error());
   switch (answer->answer) {
     case ApprovalAnswer::once:
@@ -218,9 +242,16 @@ Result<PermissionDecision> SessionPermissions::judgeCall(const ToolCall& call, P
                     .subject = subject->grant,
                     .exactly = true,
                     .byRule = rule.has_value(),
-                    .forReview = !rule && mode == PermissionMode::automatic,
                     .action = std::move(action),
                     .describe = [&] { return permissions::describeApproval(call, tool, *subject); }};
+  if (!rule && mode == PermissionMode::automatic) {
+    question.evidence = [&] {
+      const bool types = subject->shell && subject->command.empty();
+      const auto receiver =
+          types && setup_.runningCommand ? setup_.runningCommand(subject->shell->sessionId) : std::nullopt;
+      return permissions::evidenceOf(call, tool, *subject, receiver.value_or(""));
+    };
+  }
   if (!subject->grant.empty()) question.scopes.push_back({question.kind, subject->grant});
   if (subject->grant == call.name)
     question.coverage = "Allowing it for this session covers every call of this tool.";
@@ -264,8 +295,9 @@ Result<PermissionDecision> SessionPermissions::decideMutation(const ToolCall& ca
   if (call.id != prepared.callId || call.name != prepared.toolName ||
       digest::sha256(call.arguments) != prepared.argumentsDigest)
     return failed("prepared file mutation no longer matches tool call");
-  auto decision = judgeChange(call, prepared.target, mode,
-                              [&] { return permissions::describeApproval(prepared, setup_.workspace); });
+  auto decision = judgeChange(
+      call, prepared.target, mode, [&] { return permissions::describeApproval(prepared, setup_.workspace); },
+      [&] { return permissions::evidenceOf(prepared); });
   trace(call, mode, decision);
   return decision;
 }
@@ -278,12 +310,20 @@ Result<PermissionDecision> SessionPermissions::decideForChild(const ToolCall& ca
   const std::string* path = json::stringMember(arguments.object(), "path");
   if (!path) return fail(Error::InvalidToolArguments);
   const ApprovedTarget target = TRY(workspaceTarget::resolve(setup_.workspace, *path, true));
-  return judgeChange(call, target, mode, [&] { return request; });
+  // LATER: the child's change as a whole, for the review; what it asked shows a few lines of it.
+  return judgeChange(
+      call, target, mode, [&] { return request; },
+      [&] {
+        permissions::ReviewEvidence evidence;
+        evidence.missing("change");
+        return evidence;
+      });
 }
 
-Result<PermissionDecision> SessionPermissions::judgeChange(const ToolCall& call, const ApprovedTarget& target,
-                                                           PermissionMode mode,
-                                                           const std::function<ApprovalRequest()>& describe) {
+Result<PermissionDecision> SessionPermissions::judgeChange(
+    const ToolCall& call, const ApprovedTarget& target, PermissionMode mode,
+    const std::function<ApprovalRequest()>& describe,
+    const std::function<permissions::ReviewEvidence()>& evidence) {
   const std::string& path = target.path;
   if (auto refusal = permissions::protectedPlace(path, setup_.controlDir))
     return failed(std::string(*refusal));
@@ -309,8 +349,8 @@ Result<PermissionDecision> SessionPermissions::judgeChange(const ToolCall& call,
                     .subject = path,
                     .exactly = sensitive || byRule,
                     .byRule = byRule,
-                    .forReview = !byRule && mode == PermissionMode::automatic,
                     .describe = describe};
+  if (!byRule && mode == PermissionMode::automatic) question.evidence = evidence;
   std::string scope = path;
   const std::string_view folder =
       target.outsideWorkspace ? paths::parent(path).value_or("/") : setup_.workspace;

@@ -16,6 +16,7 @@
 #include "engine/conversation/tool.h"
 #include "engine/conversation/tool_def.h"
 #include "engine/permissions/decision.h"
+#include "engine/permissions/review_verdict.h"
 
 namespace tarv {
 
@@ -24,7 +25,8 @@ struct PreparedFileMutation;
 
 namespace permissions {
 struct ActionIdentity;
-}
+class ReviewEvidence;
+}  // namespace permissions
 
 struct HookPermissionAnswer {
   enum class Kind : std::uint8_t { allow, deny, stop, abort };
@@ -45,6 +47,10 @@ struct PermissionSetup {
   std::function<void(const PermissionState&)> store;
   // The user's hook for permission requests: it may answer in place of a person. Empty: there is none.
   std::function<std::optional<HookPermissionAnswer>(const ToolCall&, std::string_view title)> hook;
+  // The safety review, which in auto mode comes before any question. Empty: there is none.
+  std::function<Result<ReviewVerdict>(const ToolCall&, const permissions::ReviewEvidence&)> review;
+  // The command that runs under an id of the shell tool. Empty: nobody knows.
+  std::function<std::optional<std::string>(std::string_view sessionId)> runningCommand;
   // Puts the question to whoever answers for this session. Empty: nobody does.
   std::function<Result<ApprovalDecision>(const ApprovalRequest&, const ToolCall&)> ask;
 };
@@ -84,8 +90,11 @@ class SessionPermissions {
   Result<PermissionDecision> judgeCall(const ToolCall& call, PermissionMode mode);
   Result<PermissionDecision> judgeChange(const ToolCall& call, const ApprovedTarget& target,
                                          PermissionMode mode,
-                                         const std::function<ApprovalRequest()>& describe);
+                                         const std::function<ApprovalRequest()>& describe,
+                                         const std::function<permissions::ReviewEvidence()>& evidence);
   Result<PermissionDecision> settle(const Question& question, const ToolCall& call);
+  Result<PermissionDecision> askPerson(const Question& question, const ToolCall& call,
+                                       const PermissionDecision& otherwise, std::string_view problem);
   bool granted(const Question& question) const;
   std::optional<RuleAction> storedDecision(const permissions::ActionIdentity& action) const;
   void store(const permissions::ActionIdentity& action, std::string_view display);

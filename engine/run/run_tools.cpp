@@ -27,15 +27,21 @@ std::vector<ToolDef> toolsFor(bool saves, std::span<const ToolDef> hostTools) {
 RunTools::RunTools(const Setup& setup)
     : base_(setup.base),
       tools_(toolsFor(setup.session, setup.hostTools)),
+      reviewer_(base_),
       permissions_({.rules = base_.settings.permissionRules,
                     .workspace = base_.settings.workspace,
                     .addedFolders = base_.addedFolders,
                     .tools = tools_,
                     .readOnly = env::get("TARV_READ_ONLY") == "1",
                     .stored = setup.stored,
-                    .ask = [this](const ApprovalRequest& request, const ToolCall& call) {
-                      return ask(request, call);
-                    }}) {
+                    .review =
+                        [this](const ToolCall& call, const permissions::ReviewEvidence& action) {
+                          return reviewer_.review(call, action, cancelToken(),
+                                                  [this](std::string_view text) { tellWait(text); });
+                        },
+                    .runningCommand = [this](std::string_view id) { return shellSessions_.commandOf(id); },
+                    .ask = [this](const ApprovalRequest& request,
+                                  const ToolCall& call) { return ask(request, call); }}) {
   context_.workspaceRoot = base_.settings.workspace;
   context_.addedFolders = base_.addedFolders;
   context_.tools = tools_;
@@ -51,7 +57,8 @@ RunTools::RunTools(const Setup& setup)
   }
 }
 
-ProjectInstructions RunTools::beginTurn(std::span<const ConversationFrame> history) {
+ProjectInstructions RunTools::beginTurn(std::span<const ConversationFrame> history, const UserInput& prompt) {
+  reviewer_.beginTurn(history, prompt);
   offered_.clear();
   for (const ToolDef& tool : tools_) {
     if (!permissions_.neverAllows(tool.name(), permissionMode())) offered_.push_back(tool);
@@ -118,7 +125,9 @@ Result<ToolRunResult> RunTools::execute(const ToolCall& call, const ToolPermit& 
   context.cleanShell = permit.cleanShell;
   context.approve = [&](const ApprovalRequest& request) { return ask(request, call); };
   follow(context);
-  return tools::dispatchCall(context, call, {.approved = permit.change});
+  auto result = tools::dispatchCall(context, call, {.approved = permit.change});
+  if (result) reviewer_.sawResult(call, result->output.text);
+  return result;
 }
 
 }  // namespace tarv

@@ -6,6 +6,7 @@
 #include "engine/conversation/tool_context.h"
 #include "engine/permissions/session_permissions.h"
 #include "engine/run/run_base.h"
+#include "engine/run/safety_reviewer.h"
 #include "engine/sessions/session.h"
 #include "engine/shell/sessions.h"
 #include "engine/tools/read_registry.h"
@@ -24,8 +25,8 @@ class RunTools : public TurnTools {
   };
   explicit RunTools(const Setup& setup);
 
-  // The user's rules that hold for all of the next turn.
-  ProjectInstructions beginTurn(std::span<const ConversationFrame> history);
+  // The user's rules that hold for all of the next turn, which answers this prompt.
+  ProjectInstructions beginTurn(std::span<const ConversationFrame> history, const UserInput& prompt);
   std::span<const ToolDef> all() const { return tools_; }
 
   std::span<const ToolDef> offered() const override { return offered_; }
@@ -43,6 +44,10 @@ class RunTools : public TurnTools {
  protected:
   // For every action that neither the mode nor a rule settles. May wait for somebody.
   virtual Result<ApprovalDecision> ask(const ApprovalRequest& request, const ToolCall& call) = 0;
+  // Ends whatever a call waits for.
+  virtual CancelToken cancelToken() const = 0;
+  // Why a call has to wait: one line for the user.
+  virtual void tellWait(std::string_view) {}
   // Before a call runs: where its output and progress go.
   virtual void follow(ToolContext&) {}
 
@@ -52,6 +57,7 @@ class RunTools : public TurnTools {
   const RunBase& base_;
   const std::vector<ToolDef> tools_;
   std::vector<ToolDef> offered_;
+  SafetyReviewer reviewer_;
   SessionPermissions permissions_;
   std::optional<SessionRules> rules_;
   ReadRegistry reads_;

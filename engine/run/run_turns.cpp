@@ -38,12 +38,12 @@ class Recorder final : public RunRecorder {
   std::optional<ConversationFrame> ended;
 };
 
-std::vector<std::string> instructions(const PromptRun& run) {
+std::vector<std::string> instructions(const PromptRun& run, const UserInput& prompt) {
   const bool tiny = run.base.settings.model.model == "apple-on-device";  // the whole prompt leaves it no room
   std::vector<std::string> texts{run.system ? std::string(*run.system)
                                  : tiny ? "Answer directly. Use tools for requested changes. Stop when done."
                                         : std::string(prompts::systemPrompt())};
-  ProjectInstructions rules = run.tools.beginTurn(run.history);
+  ProjectInstructions rules = run.tools.beginTurn(run.history, prompt);
   for (const std::string& notice : rules.notices) run.view.notice(notice, NoticeLevel::info, true);
   if (!rules.text.empty()) texts.push_back(std::move(rules.text));
   if (!run.sessionInstructions.empty()) texts.emplace_back(run.sessionInstructions);
@@ -53,7 +53,7 @@ std::vector<std::string> instructions(const PromptRun& run) {
   return texts;
 }
 
-TurnOptions optionsFor(const PromptRun& run) {
+TurnOptions optionsFor(const PromptRun& run, const UserInput& prompt) {
   const LoadedSettings& settings = run.base.settings;
   return {.provider = run.base.provider.get(),
           .model = settings.model,
@@ -63,7 +63,7 @@ TurnOptions optionsFor(const PromptRun& run) {
           .ultrafast = settings.ultrafastMode,
           .providerOrder = settings.providerOrder,
           .providerStrict = settings.providerStrict,
-          .instructions = instructions(run),  // the user may have changed them since the last turn
+          .instructions = instructions(run, prompt),  // the user may have changed them since the last turn
           .maxSteps = settings.maxAgentSteps,
           .maxToolResultBytes = settings.maxToolResultBytes,
           .autoCompactPercent = settings.autoCompactPercent,
@@ -87,7 +87,7 @@ TurnResult answerPrompt(const PromptRun& run, TurnRequest first) {
     const bool resumes = request.resume;
     Recorder recorder(run.session);
     TurnHost host{run.view, run.tools, recorder, facts, run.takeSteering};
-    const TurnOptions options = optionsFor(run);
+    const TurnOptions options = optionsFor(run, request.prompt);
     request.history = run.history;
     request.memory = &run.memory;
     TurnResult turn = turn::startTurn(host, options, std::move(request));

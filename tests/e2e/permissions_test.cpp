@@ -50,6 +50,27 @@ TEST_F(Permissions, WhatOnlyReadsRunsWhatWritesDoesNot) {
   EXPECT_FALSE(kept());
 }
 
+TEST_F(Permissions, InAutoModeAReviewerDecides) {
+  for (const Wire wire : {Wire::responses, Wire::messages, Wire::chatCompletions}) {
+    std::filesystem::remove(tarv.workspace.path("made.txt"));
+    const auto touch = call("shell", R"({"action":"run","command":"touch made.txt"})");
+    for (const char* decision : {"caution", "clear"}) {
+      ScriptedModel model({touch, touch, say("Done.")});
+      model.reviewer(call("permission_decision", fmt::format(R"({{"decision":"{}"}})", decision)));
+      tarv.useModel(model, wire);
+      const Ended ended = tarv.run({"ask", "--auto", "make the file"});
+      EXPECT_EQ(ended.status, 0) << ended.errors;
+      const bool clear = decision == std::string_view("clear");
+      EXPECT_EQ(std::filesystem::exists(tarv.workspace.path("made.txt")), clear) << ended.errors;
+      // A caution is confirmed once; the model can't ask again until somebody gives in.
+      ASSERT_EQ(model.reviews().size(), 2u);
+      EXPECT_THAT(model.reviews()[0].body, HasSubstr("current_request: make the file"));
+      EXPECT_THAT(model.reviews()[0].body, HasSubstr("command: touch made.txt"));
+      EXPECT_EQ(model.request(2).toolResult().contains("review_caution"), !clear);
+    }
+  }
+}
+
 TEST_F(Permissions, RulesOfTheSettingsDecideFirst) {
   tarv.set("permission",
            *json::parse(R"({"bash":{"rm kept.txt":"allow","touch *":"allow","touch x*":"deny"}})"));

@@ -141,6 +141,16 @@ void ScriptedModel::otherwise(Step step) {
   otherwise_ = std::move(step);
 }
 
+void ScriptedModel::reviewer(Step step) {
+  std::lock_guard lock(mutex_);
+  reviewer_ = std::move(step);
+}
+
+std::vector<ModelRequest> ScriptedModel::reviews() const {
+  std::lock_guard lock(mutex_);
+  return reviews_;
+}
+
 void ScriptedModel::serve(std::string pathEnd, std::string body, int status) {
   std::lock_guard lock(mutex_);
   served_[std::move(pathEnd)] = {status, std::move(body)};
@@ -173,13 +183,16 @@ void ScriptedModel::converse(Connection& connection) {
     int number;
     {
       std::lock_guard lock(mutex_);
-      if (requests_.size() < steps_.size()) {
+      const bool isReview = request->body.contains("<permission_review>");
+      if (isReview) {
+        step = reviewer_.value_or(failure(400, R"({"error":{"message":"Nobody reviews here."}})"));
+      } else if (requests_.size() < steps_.size()) {
         step = steps_[requests_.size()];
       } else {
         step = otherwise_;
       }
-      requests_.push_back(*request);
-      number = static_cast<int>(requests_.size());
+      (isReview ? reviews_ : requests_).push_back(*request);
+      number = static_cast<int>(isReview ? 1000 + reviews_.size() : requests_.size());
     }
     const auto answer =
         step ? (*step)(*request) : failure(500, R"({"error":{"message":"The script is over."}})");

@@ -49,6 +49,9 @@ class ScriptedModel {
   void add(Step step);
   // Answers every request that comes after the script; without it they fail with status 500.
   void otherwise(Step step);
+  // Answers the safety reviews of auto mode, which are no part of the script; without it they are refused.
+  void reviewer(Step step);
+  std::vector<ModelRequest> reviews() const;
   // Answers a GET whose path, without its query, ends like this. "/models" lists "scripted" unless told
   // otherwise.
   void serve(std::string pathEnd, std::string body, int status = 200);
@@ -66,9 +69,9 @@ class ScriptedModel {
 
   mutable std::mutex mutex_;
   std::vector<Step> steps_;
-  std::optional<Step> otherwise_;
+  std::optional<Step> otherwise_, reviewer_;
   std::map<std::string, std::pair<int, std::string>> served_;
-  std::vector<ModelRequest> requests_, otherRequests_;
+  std::vector<ModelRequest> requests_, otherRequests_, reviews_;
   LoopbackServer server_;  // last: its threads use the rest
 };
 

@@ -29,6 +29,10 @@ Result<ApprovalDecision> SessionTools::ask(const ApprovalRequest& request, const
   return acp::requestPermission(server_, request, call, all(), cancel_);
 }
 
+void SessionTools::tellWait(std::string_view text) {
+  updates_->notice(text, NoticeLevel::info, false);
+}
+
 void SessionTools::follow(ToolContext& context) {
   acp::ToolCallUpdates& calls = updates_->calls();
   context.output = [&calls, id = context.callId](OutputStream stream, std::string_view text) {

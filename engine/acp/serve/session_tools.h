@@ -27,6 +27,8 @@ class SessionTools final : public RunTools {
 
  private:
   Result<ApprovalDecision> ask(const ApprovalRequest& request, const ToolCall& call) override;
+  CancelToken cancelToken() const override { return cancel_; }
+  void tellWait(std::string_view text) override;
   void follow(ToolContext& context) override;
 
   AcpServer& server_;

@@ -53,6 +53,7 @@ Result<Admission> CallAdmission::admit(const PlannedCall& planned, const CancelT
   if (const auto problem = toolCalls::targetProblem(planned, host_.tools.workspace()); !problem.empty())
     return notRun(CallOutcome::notRun(std::string(problem), ToolOutcome::denied, "Not executed"));
   if (auto refusal = host_.tools.refusal(call)) return notRun(CallOutcome::notRun(std::move(*refusal)));
+  if (auto held = held_.replay(call)) return judge(call, std::move(*held), cancel);
   if (tools::isFileMutationTool(call.name)) return admitChange(call, *planned.tool, cancel);
   traceWait(call, host_.tools.permissionMode());
   return judge(call, host_.tools.decidePermission(call, host_.tools.permissionMode()), cancel);
@@ -109,6 +110,7 @@ Result<Admission> CallAdmission::judge(const ToolCall& call, Result<PermissionDe
     return Admission{.permit = {.grants = std::move(decision->grants),
                                 .cancel = cancel,
                                 .cleanShell = decision->cleanShell}};
+  held_.remember(call, *decision);
   // LATER: a hook may allow the model one more try.
   const DenialReason reason = decision->reason();
   std::string text = decision->failureText.empty() ? permissions::writeDenialResult(call.name, *decision)

@@ -6,6 +6,7 @@
 
 #include "engine/agent/calls/planned_call.h"
 #include "engine/agent/turn/turn_host.h"
+#include "engine/permissions/held_actions.h"
 #include "engine/tools/mutation.h"
 
 namespace tarv {
@@ -16,7 +17,8 @@ struct Admission {
   std::optional<CallOutcome> answer;             // the call does not run: this has become of it
 };
 
-// Lives as long as its turn: what the user has refused is not asked again.
+// Lives as long as its turn: what the user has refused is not asked again, nor is the safety review until it
+// gives in.
 class CallAdmission {
  public:
   explicit CallAdmission(const TurnHost& host) : host_(host) {}
@@ -32,6 +34,7 @@ class CallAdmission {
 
   const TurnHost& host_;
   std::set<std::string> refusedChanges_;  // digests
+  HeldActionList held_;
 };
 
 }  // namespace tarv

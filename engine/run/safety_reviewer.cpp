@@ -1,0 +1,87 @@
+#include "engine/run/safety_reviewer.h"
+
+#include "engine/agent/model/effort.h"
+#include "engine/base/text/text.h"
+#include "engine/providers/build_call.h"
+
+namespace tarv {
+namespace {
+
+std::string gatewayReviewer(const RunBase& base) {
+  constexpr std::string_view usual = "openai/gpt-5.6-luna", quick = "deepseek/deepseek-v4.1-flash";
+  const auto& chosen = base.settings.reviewModel;
+  if (chosen && !chosen->empty()) return *chosen;
+  const bool lists = std::ranges::any_of(base.catalog.models(), [&](const ModelEntry& entry) {
+    return text::equalsIgnoreCase(entry.id, quick);
+  });
+  return std::string(lists ? quick : usual);
+}
+
+// Nothing where the provider has none.
+std::optional<std::string> reviewerFor(const RunBase& base) {
+  const auto& credential = base.settings.credential.credential;
+  switch (base.settings.model.provider.kind) {
+    case ProviderKind::gateway: {
+      std::string model = gatewayReviewer(base);
+      // LATER: the outside review service, which is asked in a form of its own.
+      if (const auto name = text::trim(model); name == "typesafeai/jev" || name == "typesafe-ai/jev")
+        return std::nullopt;
+      return model;
+    }
+    case ProviderKind::codex:
+      return "gpt-5.6-luna";
+    case ProviderKind::grok:
+      return "grok-4.5";
+    case ProviderKind::google:
+      return credential && credential->kind == CredentialKind::googleSubscription ? "gemini-4-hydrogen"
+                                                                                  : "gemini-3.8-flash";
+    case ProviderKind::custom:
+      return base.settings.model.model;
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+void SafetyReviewer::beginTurn(std::span<const ConversationFrame> history, const UserInput& prompt) {
+  model_ = reviewerFor(base_);
+  std::vector<std::string> requests;
+  std::uint64_t forgotten = 0;
+  const auto add = [&](const UserInput& input) {
+    if (input.sender == Sender::user && !text::trim(input.text).empty()) requests.push_back(input.text);
+  };
+  for (const ConversationFrame& frame : history) {
+    if (const auto* summary = std::get_if<CompactedSummary>(&frame))
+      forgotten = std::max<std::uint64_t>({forgotten, summary->removedTurns, 1});
+    else if (const UserInput* input = inputOf(frame))
+      add(*input);
+  }
+  add(prompt);
+  requests_ = permissions::trustedRequests(requests, forgotten);
+}
+
+Result<ReviewVerdict> SafetyReviewer::review(const ToolCall& call, const permissions::ReviewEvidence& action,
+                                             const CancelToken& cancel,
+                                             const std::function<void(std::string_view)>& waiting) const {
+  if (!model_ || !base_.provider)
+    return ReviewVerdict{.kind = ReviewVerdict::Kind::failure,
+                         .failure = ReviewFailure::transportUnconfigured};
+  const auto ask = [&](ModelCallRequest request) {
+    const LoadedSettings& settings = base_.settings;
+    request.model = {base_.provider->provider(), *model_};
+    request.credential = settings.credential.credential;
+    request.options.supportedEfforts = base_.provider->capabilities(*model_).efforts;
+    request.options.effort = model::leastEffort(request.options.supportedEfforts);
+    if (settings.model.provider.kind == ProviderKind::gateway) {
+      request.options.upstreamProviders = settings.providerOrder;
+      request.options.upstreamOnly = settings.providerStrict;
+    }
+    CallFailureNote note;
+    return providers::buildCallOutcome(*base_.provider, std::move(request), note);
+  };
+  return permissions::review(
+      {.callId = call.id, .userRequests = requests_, .priorResults = results_.text(), .action = action},
+      {.call = ask, .waiting = waiting}, cancel);
+}
+
+}  // namespace tarv
