@@ -35,12 +35,24 @@ AgentRequest agent_request(const ToolCallEntry& call) {
       .agent = first({"agent"}), .model = first({"model"}), .message = first({"message", "prompt", "task"})};
 }
 
-std::vector<diff::DiffLine> changes_of(const ToolCallEntry& call) {
-  std::vector<diff::DiffLine> out;
+using Changes = std::vector<diff::DiffLine>;
+
+// Rows are drawn with every word that arrives; their files may be large. Views run on one thread.
+std::shared_ptr<const Changes> changes_of(const ToolCallEntry& call) {
+  static std::unordered_map<std::size_t, std::shared_ptr<const Changes>> cache;
+  constexpr std::size_t most = 128, factor = 31;
+  std::size_t key = 0;
+  for (const app::ToolCallDiff& each : call.diffs) {
+    const std::hash<std::string> hash;
+    key = (key * factor + hash(each.old_text.value_or(""))) * factor + hash(each.new_text);
+  }
+  if (const auto found = cache.find(key); found != cache.end()) return found->second;
+  Changes out;
   for (const app::ToolCallDiff& each : call.diffs)
     std::ranges::move(diff::edit_diff_lines(each.old_text.value_or(""), each.new_text),
                       std::back_inserter(out));
-  return out;
+  if (cache.size() >= most) cache.clear();
+  return cache[key] = std::make_shared<const Changes>(std::move(out));
 }
 
 std::string subject_of(const ToolCallEntry& call, const AgentRequest& request) {
@@ -68,7 +80,7 @@ std::string more_lines(std::size_t count) {
   return i18n::tr_args("{n} more lines", {{"n", std::to_string(count)}});
 }
 
-Element changes_detail(const std::vector<diff::DiffLine>& changes, const Theme& theme) {
+Element changes_detail(const Changes& changes, const Theme& theme) {
   Element out = indented(theme).font_family(Family::mono).font_size(12).line_height(19);
   for (std::size_t i = 0; i < std::min(changes.size(), shown_changes); i++) {
     const bool added = changes[i].sign == '+';
@@ -120,7 +132,7 @@ Element agent_detail(const AgentRequest& request, const std::string& output, con
   return out;
 }
 
-void add_counts(Element& header, const std::vector<diff::DiffLine>& changes, const Theme& theme) {
+void add_counts(Element& header, const Changes& changes, const Theme& theme) {
   if (changes.empty()) return;
   const auto added = static_cast<std::size_t>(std::ranges::count(changes, '+', &diff::DiffLine::sign));
   header.child(Box()
@@ -140,7 +152,8 @@ Element tool_row(const TarvApp& app, const ToolCallEntry& call, bool task_runs, 
   const bool delivered = call.text.contains("works on it now") || call.text.contains("Sent to ");
   const bool busy = task_runs && !failed && (is_running(call) || (is_agent && delivered));
   const AgentRequest request = is_agent ? agent_request(call) : AgentRequest();
-  const std::vector<diff::DiffLine> changes = changes_of(call);
+  const std::shared_ptr<const Changes> kept = changes_of(call);
+  const Changes& changes = *kept;
   const bool can_open =
       !trim_white_space(call.text).empty() || !call.diffs.empty() || !request.message.empty();
   const bool open = can_open && app.chat.expanded.contains("tr-" + call.id);
