@@ -47,14 +47,15 @@ class Pictures : public app::DesktopTest {
     test.run_until_idle();
   }
 
-  void save(const std::string& name) {
+  void save(const std::string& name, ui::Size size = {1280, 820}, float scale = 1) {
+    test.window->resized(size);
     test.advance(600);
     for (const char* theme : {"dark", "light"}) {
       test.app.set_global(theme::build_palette(theme::theme_named(theme)));
       test.advance(100);
       ui::Surface surface(*test.text_system, TARV_ASSETS);
-      surface.resize({1280, 820}, 1);
-      const ui::Rect all{0, 0, 1280, 820};
+      surface.resize(size, scale);
+      const ui::Rect all{0, 0, size.width, size.height};
       surface.paint(test.window->scene(), {&all, 1});
       EXPECT_TRUE(surface.save(out_folder + "/" + name + "-" + theme + ".png"));
     }
@@ -113,6 +114,7 @@ TEST_F(Pictures, Task) {
   save("reply-top");
   test.click("wk-" + task().id + "-0");
   save("work");
+  save("small", {820, 540}, 2);
 }
 
 }  // namespace
