@@ -33,11 +33,11 @@ void sleepFor(std::int64_t nanoseconds) {
   }
 }
 
-std::optional<int> utcOffset() {
-  time_t now = ::time(nullptr);
+std::optional<int> utcOffset(std::int64_t seconds) {
+  const time_t moment = seconds;
   tm local{};
   ::tzset();
-  if (!::localtime_r(&now, &local)) return std::nullopt;
+  if (!::localtime_r(&moment, &local)) return std::nullopt;
   return static_cast<int>(local.tm_gmtoff);
 }
 

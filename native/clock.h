@@ -10,7 +10,7 @@ std::int64_t wallClock();       // since 1970-01-01 UTC
 std::int64_t monotonicClock();  // common to all processes; nobody sets it
 void sleepFor(std::int64_t nanoseconds);
 
-// Seconds that local time is ahead of UTC now; nothing when the system has no answer.
-std::optional<int> utcOffset();
+// Seconds that local time is ahead of UTC at that moment; nothing when the system has no answer.
+std::optional<int> utcOffset(std::int64_t seconds);
 
 }  // namespace tarv::native

@@ -1,5 +1,8 @@
 #include "engine/agent/run_settings.h"
 
+#include "engine/base/text/url.h"
+#include "engine/net/url.h"
+
 #include "engine/auth/credential_check.h"
 #include "engine/auth/status.h"
 #include "engine/base/files/paths.h"
@@ -65,6 +68,17 @@ void applyOptions(LoadedSettings& out, const Settings& settings, const RunReques
   }
 }
 
+// Whether requests would go another way than the user's variables say.
+bool goesAstray(const LoadedSettings& out, const std::vector<SettingsNotice>& notices) {
+  const auto address = url::splitUrl(out.connection ? out.connection->baseUrl : "");
+  const bool local = address && net::hostIsLoopback(address->host);
+  return std::ranges::any_of(notices, [&](const SettingsNotice& notice) {
+    return (notice.kind == SettingsNoticeKind::unsupportedProxy && !local) ||
+           (notice.kind == SettingsNoticeKind::refusedGatewayBaseUrl &&
+            out.model.provider.kind == ProviderKind::gateway);
+  });
+}
+
 Result<> chooseModel(LoadedSettings& out, const SettingsLoadResult& loaded, const RunRequest& request) {
   const auto saved = connections::resolveStartModel(loaded.settings, out.model.provider);
   if (saved) out.savedModel = *saved;
@@ -86,6 +100,41 @@ Result<> chooseModel(LoadedSettings& out, const SettingsLoadResult& loaded, cons
   return {};
 }
 
+Result<LoadedSettings> load(const RunRequest& request, SettingsLoadResult& loaded) {
+  LoadedSettings out;
+  out.workspace = TRY(fs::realPath(request.workspace));
+  out.userHome = env::homeDir();
+  const bool needsProvider = request.needsModel || request.needsCredential;
+  loaded = TRY(settings::parseSettings({.userHome = out.userHome,
+                                        .workspace = out.workspace,
+                                        .ignoreProviderSelection = request.provider || !needsProvider,
+                                        .notices = &loaded.notices}));
+  loaded.settings.overlay(request.overrides);
+  out.model.provider = request.provider ? TRY(loaded.resolveProvider(*request.provider)) : loaded.provider();
+  if (const ConfiguredProvider* connection = loaded.connectionOf(out.model.provider))
+    out.connection = *connection;
+  if (needsProvider && !request.offline && goesAstray(out, loaded.notices))
+    return fail(Error::RefusedConfigSetting);
+  TRY(chooseModel(out, loaded, request));
+  applyOptions(out, loaded.settings, request, loaded.ultrafastOverride);
+  out.permissionRules = std::move(loaded.workspaceRules).value_or(std::move(loaded.globalRules));
+  out.additionalDirectories = std::move(loaded.additionalDirectories);
+  out.credentialSource = loaded.settings.credentialSource;
+  if (request.needsCredential) {
+    const CredentialRequest wanted{.provider = out.model.provider,
+                                   .connection = out.connection ? &*out.connection : nullptr,
+                                   .selected = loaded.settings.credentialSource,
+                                   .allowRefresh = !request.offline};
+    out.credential = TRY(auth::resolveCredential(wanted));
+    std::optional<Credential>& found = out.credential.credential;
+    // Without the network an expired sign-in stays: it can be renewed later.
+    const std::int64_t now = request.offline ? 0 : clock::nowMs();
+    if (found && !auth::isUsable(*found, wanted.provider.kind, now)) found.reset();
+    out.missingCredential = auth::describeMissingCredential(wanted, out.credential);
+  }
+  return out;
+}
+
 }  // namespace
 
 void RunRequest::goOnWith(const SessionBinding& last) {
@@ -100,35 +149,12 @@ void RunRequest::goOnWith(const SessionBinding& last) {
 }
 
 Result<LoadedSettings> run::loadCommandSettings(const RunRequest& request) {
-  LoadedSettings out;
-  out.workspace = TRY(fs::realPath(request.workspace));
-  out.userHome = env::homeDir();
-  const bool needsProvider = request.needsModel || request.needsCredential;
-  SettingsLoadResult loaded =
-      TRY(settings::parseSettings({.userHome = out.userHome,
-                                   .workspace = out.workspace,
-                                   .ignoreProviderSelection = request.provider || !needsProvider}));
-  loaded.settings.overlay(request.overrides);
-  out.model.provider = request.provider ? TRY(loaded.resolveProvider(*request.provider)) : loaded.provider();
-  if (const ConfiguredProvider* connection = loaded.connectionOf(out.model.provider))
-    out.connection = *connection;
-  TRY(chooseModel(out, loaded, request));
-  applyOptions(out, loaded.settings, request, loaded.ultrafastOverride);
-  out.permissionRules = std::move(loaded.workspaceRules).value_or(std::move(loaded.globalRules));
-  out.additionalDirectories = std::move(loaded.additionalDirectories);
-  out.notices = std::move(loaded.notices);
-  out.credentialSource = loaded.settings.credentialSource;
-  if (request.needsCredential) {
-    const CredentialRequest wanted{.provider = out.model.provider,
-                                   .connection = out.connection ? &*out.connection : nullptr,
-                                   .selected = loaded.settings.credentialSource,
-                                   .allowRefresh = !request.offline};
-    out.credential = TRY(auth::resolveCredential(wanted));
-    std::optional<Credential>& found = out.credential.credential;
-    // Without the network an expired sign-in stays: it can be renewed later.
-    const std::int64_t now = request.offline ? 0 : clock::nowMs();
-    if (found && !auth::isUsable(*found, wanted.provider.kind, now)) found.reset();
-    out.missingCredential = auth::describeMissingCredential(wanted, out.credential);
+  SettingsLoadResult loaded;
+  auto out = load(request, loaded);
+  if (out) {
+    out->notices = std::move(loaded.notices);
+  } else if (request.notices) {
+    *request.notices = std::move(loaded.notices);
   }
   return out;
 }

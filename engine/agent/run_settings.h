@@ -22,6 +22,8 @@ struct RunRequest : AgentRunFlags {
   Settings overrides;               // of --config
   std::uint64_t maxAgentSteps = 0;  // when neither settings nor environment say; 0: no limit
 
+  std::vector<SettingsNotice>* notices = nullptr;  // takes them when the load fails
+
   bool needsModel = true;       // else a run without one has an empty model id
   bool offline = false;         // no credential is renewed over the network
   bool needsCredential = true;  // else none is looked for; without both, no mistake in the provider counts

@@ -173,7 +173,10 @@ Line parseCommandLine(args::Args args) {
   if (word == "setup") return usageError("tarv setup was removed; use tarv login quorvel --api-key");
   if (word.starts_with('-') && word != "--") return refuseFlag(word, following);
   if (const std::string_view meant = suggestCommand(word); word != "--" && !meant.empty()) {
-    return usageError(fmt::format("unknown command {} (did you mean {}?)", text::sanitized(word), meant));
+    return usageError(fmt::format("unknown command {} (did you mean {}?){}", text::sanitized(word), meant,
+                                  following.empty() || following[0].starts_with('-')
+                                      ? ""
+                                      : "; put a prompt of several words in quotes"));
   }
   return launchWithPrompt(args);
 }

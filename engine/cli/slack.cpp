@@ -33,7 +33,8 @@ Result<int> runSlack(const CommandCall& call) {
   }
   if (const auto checked = checkArgs(call); !checked)
     return commands::reportUsageError(call, checked.error());
-  return commands::failed;  // there is no bot to install on this system, and scripts expect silence
+  TRY(call.err.write("tarv slack: not available on this system\n"));
+  return commands::failed;
 }
 
 }  // namespace tarv::cli

@@ -5,7 +5,9 @@
 #include "engine/base/files/home.h"
 #include "engine/base/system/env.h"
 #include "engine/base/system/trace.h"
+#include "engine/base/text/display_text.h"
 #include "engine/base/text/text.h"
+#include "engine/cli/catalogue.h"
 #include "engine/cli/help.h"
 #include "engine/cli/language.h"
 #include "engine/cli/report.h"
@@ -19,12 +21,12 @@
 namespace tarv::cli {
 namespace {
 
-// Takes the `--lang` options out of the arguments and answers the last one.
+// Takes the `--lang` options before the command word out of the arguments and answers the last one.
 std::string_view takeLanguageOption(std::vector<std::string_view>& args) {
   std::string_view language;
   std::vector<std::string_view> kept;
   for (std::size_t i = 0; i < args.size(); ++i) {
-    if (args[i] == "--") {
+    if (args[i] == "--" || findCommand(args[i])) {
       kept.insert(kept.end(), args.begin() + static_cast<std::ptrdiff_t>(i), args.end());
       break;
     }
@@ -51,7 +53,12 @@ bool isHelpWord(std::string_view word) {
 
 Result<int> run(args::Args args, output::Sink& out, output::Sink& err) {
   if (!args.empty() && isHelpWord(args[0])) {
-    TRY(out.write(topUsage(terminalWidth())));
+    const auto command = args.size() > 1 ? findCommand(args[1]) : Command::help;
+    if (!command) {
+      TRY(err.write(fmt::format("tarv: unknown command {}\n", text::sanitized(args[1]))));
+      return 2;
+    }
+    TRY(out.write(*command == Command::help ? topUsage(terminalWidth()) : commandHelp(specOf(*command))));
     return 0;
   }
   if (!args.empty() && (args[0] == "tides" || args[0] == "crew")) {

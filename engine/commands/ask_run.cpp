@@ -118,9 +118,33 @@ Result<> AskRun::loadSettings() {
     request.workspace = resumed->workspace;
     if (const auto& last = resumed->settings.binding) request.goOnWith(*last);
   }
-  base_.settings = TRY(run::loadCommandSettings(request));
+  std::vector<SettingsNotice> notices;
+  request.notices = &notices;
+  auto loaded = run::loadCommandSettings(request);
+  if (!loaded) {
+    tellSettings(notices);  // they may name the cause
+    return fail(loaded.error());
+  }
+  base_.settings = std::move(*loaded);
   TRY(base_.openProvider());
-  return base_.openFolders(flags_.addDirs, flags_.noAdditionalDirs);
+  // A resumed session may stand elsewhere; the flags mean the folder that the user is in.
+  const std::string here = fs::realPath(".").value_or(base_.settings.workspace);
+  std::vector<std::string> added;
+  for (const std::string& folder : flags_.addDirs)
+    added.push_back(folder.empty() ? folder : paths::resolve({here, folder}));
+  return base_.openFolders(added, flags_.noAdditionalDirs);
+}
+
+void AskRun::tellSettings(const std::vector<SettingsNotice>& notices) {
+  for (const SettingsNotice& notice : notices) {
+    const bool tightened = notice.kind == SettingsNoticeKind::privateStatePermissionsTightened;
+    output_.line(
+        fmt::format("tarv ask: {}: {}", severityOf(notice.kind),
+                    tightened ? fmt::format("Other users could write to {0}, so tarv took that access away. "
+                                            "If you didn't write {0}/settings.json yourself, check it.",
+                                            home::homeWord())
+                              : settings::noticeText(notice)));
+  }
 }
 
 // Also keeps in mind that the user has been told what full access means.
@@ -138,15 +162,7 @@ Result<> AskRun::tellNotices() {
   }
   const std::string placement = toolPlacement::olderWordsText(options_.toolPlacements);
   if (!placement.empty()) output_.line("tarv ask: --config: " + placement);
-  for (const SettingsNotice& notice : base_.settings.notices) {
-    const bool tightened = notice.kind == SettingsNoticeKind::privateStatePermissionsTightened;
-    output_.line(
-        fmt::format("tarv ask: {}: {}", severityOf(notice.kind),
-                    tightened ? fmt::format("Other users could write to {0}, so tarv took that access away. "
-                                            "If you didn't write {0}/settings.json yourself, check it.",
-                                            home::homeWord())
-                              : settings::noticeText(notice)));
-  }
+  tellSettings(base_.settings.notices);
   return {};
 }
 

@@ -25,6 +25,7 @@ class AskRun {
   Result<> attachImages(AskResult& result);
   Result<> loadSettings();
   Result<> tellNotices();
+  void tellSettings(const std::vector<SettingsNotice>& notices);
   Result<> checkModel(AskResult& result);
   Result<> keepBinding();
   TurnResult runTurns(AskTools& tools, AskResult& result);

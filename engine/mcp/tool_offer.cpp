@@ -22,11 +22,11 @@ std::string overLimit(std::size_t bytes, Kind kind, const ContextLimitSetting& l
                      contextLimits::changeHint(kind));
 }
 
-// The beginning of the instructions that fits, whole lines if there is more than one.
+// The beginning of the instructions that fits, up to a line's end where one is near.
 std::string_view cutInstructions(std::string_view text, const ContextLimitSetting& limit) {
   std::string_view kept = utf8::prefix(text, limit.effectiveBytes());
   const std::size_t line = kept.size() < text.size() ? kept.rfind('\n') : kept.npos;
-  return line == kept.npos ? kept : kept.substr(0, line + 1);
+  return line == kept.npos || kept.size() - line > 200 ? kept : kept.substr(0, line + 1);
 }
 
 std::string describe(const McpToolDescription& tool, std::string_view kept,

@@ -32,7 +32,7 @@ RunTools::RunTools(const Setup& setup)
                     .workspace = base_.settings.workspace,
                     .addedFolders = base_.addedFolders,
                     .tools = tools_,
-                    .readOnly = env::get("TARV_READ_ONLY") == "1",
+                    .readOnly = env::isTruthy(env::get("TARV_READ_ONLY")),
                     .stored = setup.stored,
                     .review =
                         [this](const ToolCall& call, const permissions::ReviewEvidence& action) {

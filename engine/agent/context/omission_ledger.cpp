@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "engine/base/system/trace.h"
+#include "engine/base/text/display_text.h"
 #include "engine/base/text/escape.h"
 #include "engine/base/text/utf8.h"
 #include "engine/tools/tool_paths.h"
@@ -80,10 +81,14 @@ void OmissionLedger::record(std::string_view path, LeftOutReason reason) {
   trace(path, reason);
   const ReasonText& text = textOf(reason);
   if (text.words.empty()) return;
-  std::string shown;
-  text::writeClipped(shown, path);
+  notices_.push_back(fmt::format("tarv left out the project instructions in \"{}\" ({}); {}",
+                                 text::sanitized(utf8::prefix(path, 1024)), text.words, text.hint));
+}
+
+void OmissionLedger::noteRepaired(std::string_view path) {
   notices_.push_back(
-      fmt::format("tarv left out the project instructions in \"{}\" ({}); {}", shown, text.words, text.hint));
+      fmt::format("The project instructions in \"{}\" are not all UTF-8; other bytes read like \\xe9",
+                  text::sanitized(path)));
 }
 
 void OmissionLedger::writeElements(std::string& text) {
@@ -132,7 +137,7 @@ void OmissionLedger::writeTruncationNotice(std::string& text, std::string_view p
       contextLimits::name(kind), xml::escaped(toolPaths::displayPath(workspace_, path)), size, effective,
       contextLimits::sourceWord(limit.source));
   notices_.push_back(fmt::format(
-      "Project instructions in \"{}\" were cut: the file is {} bytes, over {}{}", xml::escaped(path), size,
+      "Project instructions in \"{}\" were cut: the file is {} bytes, over {}{}", text::sanitized(path), size,
       contextLimits::limitNote(kind, effective, "bytes", limit.source), contextLimits::changeHint(kind)));
 }
 

@@ -27,6 +27,7 @@ class OmissionLedger {
  public:
   explicit OmissionLedger(std::string_view workspace) : workspace_(workspace) {}
 
+  void noteRepaired(std::string_view path);
   void record(std::string_view path, LeftOutReason reason);
 
   // The elements about files that were left out.

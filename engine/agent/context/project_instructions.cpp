@@ -123,6 +123,11 @@ class Assembler {
              folder = above(folder)) {
           consider(folder, false);
         }
+      } else if (const auto root = findGitRoot(workspace_); root && *root != workspace_) {
+        for (std::string folder = above(workspace_);; folder = above(folder)) {
+          consider(folder, false);
+          if (folder == *root) break;
+        }
       } else {
         ledger_.record(workspace_, LeftOutReason::workspaceNotBelowHome);
       }
@@ -153,7 +158,9 @@ class Assembler {
 
   // The file's text, unless it is missing, blank or left out.
   std::optional<RuleFile> admit(const std::string& path, bool scoped) {
-    auto outcome = readRuleFile(path, request_.access, request_.fileLimit);
+    // The user's own folder may hold links to anywhere, as to a folder of dotfiles; a project's stay in it.
+    const bool own = home_ && paths::containsPath(resolveHomeFolder(*home_, {}), path);
+    auto outcome = readRuleFile(path, request_.access, request_.fileLimit, own ? "/" : workspace_);
     if (const auto* reason = std::get_if<LeftOutReason>(&outcome)) ledger_.record(path, *reason);
     auto* file = std::get_if<RuleFile>(&outcome);
     if (!file) return {};
@@ -161,6 +168,7 @@ class Assembler {
       ledger_.record(path, LeftOutReason::vetoed);
       return {};
     }
+    if (file->repaired) ledger_.noteRepaired(path);
     return std::move(*file);
   }
 

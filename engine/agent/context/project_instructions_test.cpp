@@ -97,6 +97,15 @@ TEST_F(ProjectInstructionFiles, OutsideTheWorkspaceOnlyWhatIsAdmitted) {
   EXPECT_THAT(call({{home.path("code/other/lib"), true}}), HasSubstr("\nother\n"));
 }
 
+TEST_F(ProjectInstructionFiles, OutsideTheHomeFolderFromTheRootOfTheRepository) {
+  home.set("HOME", home.path("elsewhere"));
+  std::filesystem::create_directories(home.path("elsewhere"));
+  std::filesystem::create_directories(home.path("code/.git"));
+  home.write("AGENTS.md", "not of the repository");
+  home.write("code/AGENTS.md", "of the root");
+  EXPECT_THAT(turn(), testing::AllOf(HasSubstr("of the root"), Not(HasSubstr("not of the repository"))));
+}
+
 TEST_F(ProjectInstructionFiles, CutAtALineAndTold) {
   request.fileLimit = {10, false, ContextLimitSource::commandLine};
   home.write("code/app/AGENTS.md", "one\ntwo\nthree");
@@ -137,8 +146,9 @@ TEST_F(ProjectInstructionFiles, WhatCannotBeReadIsLeftOut) {
     const std::size_t at = text.find("reason=\"");
     return at == text.npos ? text : text.substr(at + 8, text.find('"', at + 8) - at - 8);
   };
-  home.write("code/app/AGENTS.md", "valid but for the end \xe2\x82");
-  EXPECT_EQ(reason(), "unreadable rule file");
+  home.write("code/app/AGENTS.md", "Ren\xe9's rules");
+  EXPECT_THAT(reason(), HasSubstr("Ren\\xe9's rules"));
+  EXPECT_THAT(result.notices, ElementsAre(HasSubstr("are not all UTF-8")));
   std::filesystem::create_directory(path);
   EXPECT_EQ(reason(), "non-regular rule file");
   home.write("secret", "secret");
@@ -147,6 +157,9 @@ TEST_F(ProjectInstructionFiles, WhatCannotBeReadIsLeftOut) {
   home.write("code/app/RULES.md", "linked");
   std::filesystem::create_symlink("RULES.md", path);
   EXPECT_THAT(reason(), HasSubstr("linked"));
+  home.write("code/app/src/RULES.md", "from elsewhere");
+  std::filesystem::create_symlink("src/RULES.md", path);
+  EXPECT_THAT(reason(), HasSubstr("from elsewhere"));
   home.write("code/app/AGENTS.md", "x");
   std::filesystem::resize_file(path, (64 << 20) + 1);
   EXPECT_EQ(reason(), "oversized rule file");

@@ -49,14 +49,15 @@ std::uint64_t bytesNeeded(const ContextLimitSetting& limit) {
   return std::min(limit.effectiveBytes() + 3, mostBytes);
 }
 
-// The beginning that fits, whole lines if there is more than one.
+// The beginning that fits, up to a line's end where one is near.
 RuleFile cutRuleText(std::string_view bytes, const ContextLimitSetting& limit, std::uint64_t size) {
   std::string_view kept = utf8::prefix(bytes, limit.effectiveBytes());
   if (kept.size() < bytes.size()) {
+    constexpr std::size_t near = 200;
     const std::size_t line = kept.rfind('\n');
-    if (line != kept.npos) kept = kept.substr(0, line + 1);
+    if (line != kept.npos && kept.size() - line <= near) kept = kept.substr(0, line + 1);
   }
-  return {std::string(text::trim(kept)), size};
+  return {text::toValidUtf8(text::trim(kept)), size};
 }
 
 ReadOutcome readOpenFile(const fs::File& file, const ContextLimitSetting& limit) {
@@ -67,28 +68,33 @@ ReadOutcome readOpenFile(const fs::File& file, const ContextLimitSetting& limit)
   const std::uint64_t needed = std::min(bytesNeeded(limit), *size);
   std::string kept;
   PieceChecker checker;
+  bool repaired = false;
   char buffer[16384];
   for (std::uint64_t at = 0; at < *size;) {
     const std::size_t wanted = std::min<std::uint64_t>(sizeof buffer, *size - at);
     const auto got = fs::readAllAt(file, {buffer, wanted}, at);
-    if (!got || *got != wanted || !checker.add({buffer, wanted})) return LeftOutReason::unreadable;
+    if (!got || *got != wanted) return LeftOutReason::unreadable;
+    if (!checker.add({buffer, wanted})) repaired = true;
     if (at < needed) kept.append(buffer, std::min<std::uint64_t>(wanted, needed - at));
     at += wanted;
   }
-  if (!checker.finished()) return LeftOutReason::unreadable;
   if (!checker.hasContent()) return {};
-  return cutRuleText(kept, limit, *size);
+  RuleFile read = cutRuleText(kept, limit, *size);
+  read.repaired = repaired || !checker.finished();
+  return read;
 }
 
-ReadOutcome readLocal(const std::string& path, const ContextLimitSetting& limit) {
+ReadOutcome readLocal(const std::string& path, const ContextLimitSetting& limit, std::string_view linksInto) {
   const auto missing = [](Error error) { return error == Error::FileNotFound || error == Error::NotDir; };
   const auto info = fs::statPath(fs::here, path);
   if (!info) return missing(info.error()) ? ReadOutcome() : LeftOutReason::unreadable;
   if (info->isLink()) {
-    // A link may lead to a neighbour, and nowhere else.
+    // A link may lead to a neighbour, or to where the caller says.
     const auto folder = fs::realPath(paths::parent(path).value_or("/"));
     const auto target = fs::realPath(path);
-    if (!folder || !target || !paths::containsPath(*folder, *target)) return LeftOutReason::symlinked;
+    if (!folder || !target) return LeftOutReason::symlinked;
+    const bool trusted = !linksInto.empty() && paths::containsPath(linksInto, *target);
+    if (!trusted && !paths::containsPath(*folder, *target)) return LeftOutReason::symlinked;
     const auto opened = fs::checkPathComponents(*paths::parent(*target));
     const auto file = opened ? fs::openRegularFile(*opened, paths::name(*target), {.severalLinks = true})
                              : Result<fs::File>(fail(opened.error()));
@@ -121,9 +127,9 @@ ReadOutcome readFromHost(const std::string& path, const RuleFileAccess& access,
 }  // namespace
 
 ReadOutcome readRuleFile(const std::string& path, const RuleFileAccess& access,
-                         const ContextLimitSetting& limit) {
+                         const ContextLimitSetting& limit, std::string_view linksInto) {
   return access.kind == RuleFileAccess::Kind::host ? readFromHost(path, access, limit)
-                                                   : readLocal(path, limit);
+                                                   : readLocal(path, limit, linksInto);
 }
 
 }  // namespace tarv::projectRules

@@ -48,14 +48,15 @@ struct RuleFileAccess {
 struct RuleFile {
   std::string text;
   std::uint64_t size = 0;  // of the whole file, of which the text may be the beginning
+  bool repaired = false;   // it is not all UTF-8; the text has U+FFFD in place of the rest
 };
 
 namespace projectRules {
 
-// Nothing for a file that is missing or blank.
+// Nothing for a file that is missing or blank. A link may lead beside the file, or into `linksInto`.
 using ReadOutcome = std::variant<std::monostate, LeftOutReason, RuleFile>;
 ReadOutcome readRuleFile(const std::string& path, const RuleFileAccess& access,
-                         const ContextLimitSetting& limit);
+                         const ContextLimitSetting& limit, std::string_view linksInto = {});
 
 }  // namespace projectRules
 }  // namespace tarv

@@ -87,7 +87,7 @@ Result<> writeFileAtomic(const fs::Folder& folder, std::string_view name, std::s
   if (!paths::isEntryName(name)) return fail(Error::DurablePathUnsafe);
   auto target = io().statAt(folder, name, false);
   if (target) {
-    if (!target->isFile() || target->links != 1) return fail(Error::DurablePathUnsafe);
+    if (!target->isFile()) return fail(Error::DurablePathUnsafe);  // other links keep the old content
     if (target->readOnly()) return fail(Error::AccessDenied);
   } else if (target.error() == Error::AccessDenied) {
     return fail(Error::AccessDenied);

@@ -49,9 +49,12 @@ TEST(Durable, RefusesWhatIsNoPlainFileOfItsOwn) {
     Error error;
   };
   const Case cases[] = {
-      {"", Error::DurablePathUnsafe},       {"..", Error::DurablePathUnsafe},
-      {"a/b", Error::DurablePathUnsafe},    {"link", Error::DurablePathUnsafe},
-      {"folder", Error::DurablePathUnsafe}, {"twin", Error::DurablePathUnsafe},
+      {"", Error::DurablePathUnsafe},
+      {"..", Error::DurablePathUnsafe},
+      {"a/b", Error::DurablePathUnsafe},
+      {"link", Error::DurablePathUnsafe},
+      {"folder", Error::DurablePathUnsafe},
+      {"twin", Error::AccessDenied},  // for what it is, not for its links
   };
   for (auto& [name, error] : cases)
     EXPECT_EQ(errorOf(writeFileAtomic(test.folder(), name, "new")), error) << name;

@@ -14,6 +14,15 @@ std::string& overridden() {
   return path;
 }
 
+// Tarv keeps its folder private, which would lock others out of what they use.
+bool isShared(const std::string& home, const fs::FileInfo& info) {
+  if ((info.mode & 077) == 0) return false;
+  if (fs::exists(fs::here, home + "/settings.json") || fs::exists(fs::here, home + "/sessions")) return false;
+  const auto folder = fs::openDir(fs::here, home);
+  const auto entries = folder ? fs::list(*folder) : fail(folder.error());
+  return !entries || !entries->empty();
+}
+
 }  // namespace
 
 void setOverride(std::string path) {
@@ -39,6 +48,10 @@ std::string_view useEnvironment() {
   const auto info = fs::statTarget(fs::here, home + "/");
   if (!info && info.error() == Error::NotDir)
     return "TARV_HOME must name a folder, but it or a folder above it is a file";
+  if (info && isShared(home, *info))
+    return "TARV_HOME names a folder with files that other users can reach; name a new one, or take their "
+           "access "
+           "away (chmod 700)";
   // A folder above it that can't be made shows when the home folder is first used.
   (void)fs::makePathRecursive(*paths::parent(home));
   setOverride(home);

@@ -58,7 +58,7 @@ std::optional<DateTime> utcDateTimeFromMs(std::int64_t milliseconds) {
 std::optional<DateTime> localDateTimeFromMs(std::uint64_t milliseconds) {
   if (milliseconds > static_cast<std::uint64_t>(lastMs)) return std::nullopt;
   auto moment = static_cast<std::int64_t>(milliseconds);
-  auto offset = native::utcOffset();
+  auto offset = native::utcOffset(moment / 1000);
   if (!offset || std::abs(*offset) >= 86'400) return utcDateTimeFromMs(moment);
   auto local = utcDateTimeFromMs(moment + *offset * 1000);
   if (!local) return utcDateTimeFromMs(moment);

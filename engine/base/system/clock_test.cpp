@@ -28,6 +28,9 @@ TEST(Time, LocalTime) {
   EXPECT_EQ(local("UTC0", last + 1), "unknown");
   EXPECT_EQ(local("XXX-5:30", 951'782'400'000), "2000-2-29 5:30:0.0 +0530");
   EXPECT_EQ(local("XXX3", 4'107'542'400'000), "2100-2-28 21:0:0.0 -0300");
+  // The offset of that day, not of today's.
+  EXPECT_EQ(local("CET-1CEST,M3.5.0,M10.5.0/3", 951'782'400'000), "2000-2-29 1:0:0.0 +0100");
+  EXPECT_EQ(local("CET-1CEST,M3.5.0,M10.5.0/3", 964'915'200'000), "2000-7-30 2:0:0.0 +0200");
   // Where the zone would leave the range, UTC stands in.
   EXPECT_EQ(local("XXX-1", last), "9999-12-31 23:59:59.999 UTC");
   EXPECT_EQ(local("XXX1", 1), "1970-1-1 0:0:0.1 UTC");

@@ -41,11 +41,15 @@ Result<fs::File> openLog(std::string_view path) {
   fs::OpenOptions options{.access = native::Access::append, .create = native::Create::ifMissing};
   options.followLinks = false;
   options.mode = 0600;
-  fs::File file = TRY(fs::open(fs::here, path, options));
+  auto opened = fs::open(fs::here, path, options);
+  if (!opened && opened.error() == Error::IsDir) return fail(Error::DurablePathUnsafe);
+  fs::File file = TRY(std::move(opened));
   fs::FileInfo info = TRY(fs::statFile(file));
   if (!info.isFile()) return fail(Error::DurablePathUnsafe);
-  if (info.size > maxFileSize) TRY(runtime::io().setLength(file, 0));
-  return file;
+  if (info.size <= maxFileSize) return file;
+  // The old lines may be the ones that somebody is looking for.
+  TRY(fs::renameEntry(fs::here, path, fs::here, std::string(path) + ".1"));
+  return fs::open(fs::here, path, options);
 }
 
 // One line of printable ASCII.

@@ -56,6 +56,7 @@ TEST_F(TraceLog, StaysSmall) {
     std::ofstream(path_) << std::string(size, 'x');
     log::configure(path_, {}, false);
     EXPECT_EQ(std::filesystem::file_size(path_), size > 2'097'152 ? 0 : size);
+    EXPECT_EQ(std::filesystem::exists(path_ + ".1"), size > 2'097'152);  // what was there may be wanted
   }
 }
 

@@ -1,6 +1,7 @@
 #include "engine/base/text/diff.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 namespace tarv::text {
 
@@ -16,12 +17,13 @@ class Search {
  public:
   Search(Lines a, Lines b) : a_(a), b_(b) {}
 
-  // Appends the script, its indexes counted from `offset`; false when the texts differ too much.
-  bool run(std::vector<LineEdit>& script, std::size_t offset) {
+  // Appends the script, its indexes counted from where the lines begin in the whole texts; false when they
+  // differ too much.
+  bool run(std::vector<LineEdit>& script, std::size_t oldStart, std::size_t newStart) {
     std::size_t limit = std::min(a_.size() + b_.size(), maxSteps);
     for (std::size_t d = 0; d <= limit; ++d) {
       if (step(static_cast<long>(d))) {
-        trace(static_cast<long>(d), script, offset);
+        trace(static_cast<long>(d), script, oldStart, newStart);
         return true;
       }
     }
@@ -52,10 +54,10 @@ class Search {
     return false;
   }
 
-  void trace(long d, std::vector<LineEdit>& script, std::size_t offset) {
+  void trace(long d, std::vector<LineEdit>& script, std::size_t oldStart, std::size_t newStart) {
     std::size_t first = script.size();
     std::size_t x = a_.size(), y = b_.size();
-    auto emit = [&](LineEditKind kind) { script.push_back({offset + x, offset + y, kind}); };
+    auto emit = [&](LineEditKind kind) { script.push_back({oldStart + x, newStart + y, kind}); };
     for (; d > 0; --d) {
       long diagonal = static_cast<long>(x) - static_cast<long>(y);
       bool insert = inserts(d, diagonal);
@@ -73,6 +75,57 @@ class Search {
   Lines a_, b_;
   std::vector<std::uint32_t> reached_;
 };
+
+using Anchor = std::pair<std::size_t, std::size_t>;
+
+// The lines that stand once in each text, in an order that both have: the most of them.
+std::vector<Anchor> findAnchors(Lines a, Lines b) {
+  struct Seen {
+    std::size_t inA = 0, inB = 0, atA = 0, atB = 0;
+  };
+  std::unordered_map<std::string_view, Seen> lines;
+  for (std::size_t i = 0; i < a.size(); ++i) ++lines[a[i]].inA, lines[a[i]].atA = i;
+  for (std::size_t i = 0; i < b.size(); ++i) ++lines[b[i]].inB, lines[b[i]].atB = i;
+
+  // Each pile's top is the earliest end in `b` of an ordered run of that length.
+  std::vector<Anchor> once;
+  std::vector<std::size_t> tops, before;
+  for (std::size_t i = 0; i < a.size(); ++i) {
+    const Seen& seen = lines[a[i]];
+    if (seen.inA != 1 || seen.inB != 1) continue;
+    const auto pile =
+        std::ranges::lower_bound(tops, seen.atB, {}, [&](std::size_t top) { return once[top].second; });
+    before.push_back(pile == tops.begin() ? SIZE_MAX : *(pile - 1));
+    if (pile == tops.end()) {
+      tops.push_back(once.size());
+    } else {
+      *pile = once.size();
+    }
+    once.emplace_back(i, seen.atB);
+  }
+  std::vector<Anchor> anchors;
+  for (std::size_t at = tops.empty() ? SIZE_MAX : tops.back(); at != SIZE_MAX; at = before[at])
+    anchors.push_back(once[at]);
+  std::ranges::reverse(anchors);
+  return anchors;
+}
+
+// Texts that differ too much for the search are split at the lines that both hold once.
+void compare(std::vector<LineEdit>& script, Lines a, Lines b, std::size_t oldStart, std::size_t newStart) {
+  if (Search(a, b).run(script, oldStart, newStart)) return;
+  std::size_t x = 0, y = 0;
+  const std::vector<Anchor> anchors = findAnchors(a, b);
+  for (const auto& [nextX, nextY] : anchors) {
+    compare(script, a.subspan(x, nextX - x), b.subspan(y, nextY - y), oldStart + x, newStart + y);
+    script.push_back({oldStart + nextX, newStart + nextY, LineEditKind::equal});
+    x = nextX + 1;
+    y = nextY + 1;
+  }
+  if (!anchors.empty()) return compare(script, a.subspan(x), b.subspan(y), oldStart + x, newStart + y);
+  for (std::size_t i = 0; i < a.size(); ++i) script.push_back({oldStart + i, newStart, LineEditKind::remove});
+  for (std::size_t i = 0; i < b.size(); ++i)
+    script.push_back({oldStart + a.size(), newStart + i, LineEditKind::insert});
+}
 
 // Without their line feeds, nor a carriage return before one. No empty last line.
 std::vector<std::string_view> splitLines(std::string_view text) {
@@ -103,12 +156,7 @@ std::vector<LineEdit> diffLines(const std::vector<std::string_view>& oldLines,
   std::vector<LineEdit> script;
   script.reserve(std::max(oldLines.size(), newLines.size()));
   for (std::size_t i = 0; i < prefix; ++i) script.push_back({i, i, LineEditKind::equal});
-  if (!Search(a, b).run(script, prefix)) {
-    for (std::size_t i = 0; i < a.size(); ++i) script.push_back({prefix + i, prefix, LineEditKind::remove});
-    for (std::size_t i = 0; i < b.size(); ++i) {
-      script.push_back({prefix + a.size(), prefix + i, LineEditKind::insert});
-    }
-  }
+  compare(script, a, b, prefix, prefix);
   for (std::size_t i = 0; i < suffix; ++i) {
     script.push_back({prefix + a.size() + i, prefix + b.size() + i, LineEditKind::equal});
   }

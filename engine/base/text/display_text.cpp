@@ -18,6 +18,20 @@ struct Judged {
   utf8::Decoded character;
 };
 
+// Whether a joiner stands between characters that it shapes: Arabic and Indic letters, emoji.
+bool shapes(std::string_view text, std::size_t position, const utf8::Decoded& joiner) {
+  if (joiner.point != 0x200c && joiner.point != 0x200d) return false;
+  std::size_t before = position;
+  while (before > 0 && (static_cast<unsigned char>(text[--before]) & 0xc0) == 0x80) {
+  }
+  const std::size_t after = position + joiner.length;
+  const auto isShaped = [&](std::size_t at) {
+    const char32_t point = utf8::decodeAt(text, at).point;
+    return point >= 0x600 && point != 0xfffd && !text::isInvisible(point);
+  };
+  return position > 0 && after < text.size() && isShaped(before) && isShaped(after);
+}
+
 Judged judge(std::string_view text, std::size_t position, Form form) {
   char c = text[position];
   auto character = utf8::decodeAt(text, position);
@@ -30,7 +44,9 @@ Judged judge(std::string_view text, std::size_t position, Form form) {
   }
   if (character.length == 1)
     return {character.point == 0xfffd ? Verdict::escapeByte : Verdict::keep, character};
-  bool hidden = form == Form::strict ? text::isInvisible(character.point) : character.point < 0xa0;
+  bool hidden = form == Form::strict
+                    ? text::isInvisible(character.point) && !shapes(text, position, character)
+                    : character.point < 0xa0;
   return {hidden ? Verdict::escapePoint : Verdict::keep, character};
 }
 

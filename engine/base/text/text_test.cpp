@@ -63,6 +63,9 @@ TEST(DisplayText, HidesNothingFromTheReader) {
   EXPECT_EQ(text::allocSanitized(nasty), "a\\x1b[31m\t\\xffé\u202e\\u{0085}\n\\xc3");
   EXPECT_EQ(text::allocSanitized("a\tb\rc\r\n", true), R"(a\x09b\x0dc\x0d\x0a)");
   EXPECT_EQ(text::sanitized("\U000e0100"), R"(\u{e0100})");
+  // Joiners belong to the characters that they shape, and hide between others.
+  EXPECT_EQ(text::sanitized("می\u200cخواهم 👩\u200d💻"), "می\u200cخواهم 👩\u200d💻");
+  EXPECT_EQ(text::sanitized("a\u200db"), R"(a\u{200d}b)");
   EXPECT_EQ(written(text::writeKeyPath, "x", "max\x1b"), R"(x.max\x1b)");
 }
 
@@ -132,6 +135,13 @@ TEST(LineDiff, CountsChangedLines) {
     after += "new " + std::to_string(i) + '\n';
   }
   EXPECT_EQ(countLineChanges("same\n" + before + "end", "same\n" + after + "end"), (Changes{1500, 1500}));
+  // Many changes all over a long file don't make all of it new.
+  std::string one, two;
+  for (int i = 0; i < 30000; ++i) {
+    one += std::to_string(i) + '\n';
+    two += (i % 20 == 0 ? "new " : "") + std::to_string(i) + '\n';
+  }
+  EXPECT_EQ(countLineChanges(one, two), (Changes{1500, 1500}));
 }
 
 TEST(LineDiff, ScriptsAreWholeAndShortest) {

@@ -134,7 +134,7 @@ Result<ModelSpec> parseModelSpec(Protocol protocol, std::string_view id, const j
   TRY(read("context_window", tokens(spec.contextWindow)));
   TRY(read("max_output_tokens", [&](const json::Value& field) -> Result<> {
     TRY(tokens(spec.maxOutputTokens)(field));
-    if (spec.contextWindow && *spec.maxOutputTokens >= *spec.contextWindow)
+    if (spec.contextWindow && *spec.maxOutputTokens > *spec.contextWindow)
       return fail(Error::InvalidModelMetadata);
     return {};
   }));

@@ -13,7 +13,7 @@
 
 namespace tarv {
 
-inline constexpr std::size_t mostConfiguredProviders = 32;
+inline constexpr std::size_t mostConfiguredProviders = 512;
 
 // The mod that a definition comes from.
 struct ModSource {

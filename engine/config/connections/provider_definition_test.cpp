@@ -108,7 +108,7 @@ TEST(ProviderDefinition, NamesTheBrokenRuleAndItsPlace) {
       {connection(R"("model_defaults": {"request": {"stream": 1}})"),
        {E::ReservedRequestField, "a.model_defaults.request.stream"}},
       {connection(R"("model_defaults": {"request": {"system": 1}})"), {}},
-      {connection(R"("model_defaults": {"context_window": 5, "max_output_tokens": 5})"),
+      {connection(R"("model_defaults": {"context_window": 5, "max_output_tokens": 6})"),
        {E::InvalidModelMetadata, "a.model_defaults.max_output_tokens"}},
       {connection(
            R"("protocol": "openai-responses", "model_defaults": {"output_limit_field": "max_tokens"})"),

@@ -183,13 +183,18 @@ std::optional<std::string> runFailureText(Error error) {
     case Error::ConfiguredProviderChanged:
       return fmt::format(
           "This session's custom connection changed in {} or its mod after the session was saved: its "
-          "protocol, base_url, or auth. Change it back, or start a new session.",
+          "protocol, base_url, or auth. To go on with it as it is now, add --provider and the connection's "
+          "name.",
           fileLabel());
     case Error::ConfiguredProviderRemoved:
       return fmt::format(
           "This session's custom connection is no longer in {} or an installed mod. Add it back, or start a "
           "new session.",
           fileLabel());
+    case Error::RefusedConfigSetting:
+      return "tarv has sent nothing, since it would have gone another way than your environment says. "
+             "Correct "
+             "the variable, or unset it.";
     case Error::GoogleSignInRequired:
       return "Sign in with Google again: run tarv login google.";
     case Error::GoogleSessionDamaged:

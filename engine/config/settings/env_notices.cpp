@@ -25,9 +25,9 @@ void checkProxy(std::span<const std::string_view> variables, std::vector<Setting
     notices.push_back(
         {.kind = SettingsNoticeKind::unsupportedProxy,
          .message = parsed.unsupportedScheme.empty()
-                        ? fmt::format("{} is not a valid proxy URL, so tarv connects directly.", variable)
-                        : fmt::format("{} names a {} proxy, which tarv does not support, so tarv connects "
-                                      "directly. Use an http:// proxy URL.",
+                        ? fmt::format("{} is not a valid proxy URL.", variable)
+                        : fmt::format("{} names a {} proxy, which tarv does not support. Use an "
+                                      "http:// proxy URL.",
                                       variable, parsed.unsupportedScheme)});
     return;
   }
@@ -67,10 +67,9 @@ void addConnectionNotices(std::vector<SettingsNotice>& notices) {
   const std::size_t cut = utf8::prefixLenAtBoundary(shown, 200);
   notices.push_back(
       {.kind = SettingsNoticeKind::refusedGatewayBaseUrl,
-       .message = fmt::format(
-           "TARV_GATEWAY_BASE_URL={}{} is ignored: {}. tarv uses the default gateway; this variable takes "
-           "only a loopback http:// address with a port, such as http://127.0.0.1:8080.",
-           shown.substr(0, cut), cut < shown.size() ? "…" : "", reason)});
+       .message = fmt::format("TARV_GATEWAY_BASE_URL={}{} can't be used: {}. This variable takes "
+                              "only a loopback http:// address with a port, such as http://127.0.0.1:8080.",
+                              shown.substr(0, cut), cut < shown.size() ? "…" : "", reason)});
 }
 
 }  // namespace tarv::settings

@@ -1,5 +1,7 @@
 #include "engine/config/settings/field_errors.h"
 
+#include "engine/base/version.h"
+
 #include "engine/base/files/home.h"
 
 namespace tarv {
@@ -37,7 +39,7 @@ std::optional<std::string_view> configFieldErrorText(Error error) {
     case Error::InvalidModelId:
       return "a model id is text with no control characters and no spaces at either end";
     case Error::InvalidModelMetadata:
-      return "tarv can't use this value; tarv's documentation on custom model connections lists each field";
+      return "tarv can't use this value; " TARV_WEB_SITE "/docs/custom-model-connections lists each field";
     case Error::InvalidRequestFields:
       return "request fields are a JSON object with non-empty keys, nested at most 16 deep";
     case Error::ReservedRequestField:

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "engine/base/files/home.h"
+#include "engine/base/files/paths.h"
 #include "engine/base/system/trace.h"
 #include "engine/base/text/display_text.h"
 #include "engine/config/connections/mod_providers.h"
@@ -13,6 +14,7 @@
 #include "engine/config/settings/settings_backup.h"
 #include "engine/config/settings/settings_file.h"
 #include "engine/config/settings/settings_keys.h"
+#include "engine/config/settings/settings_listing.h"
 #include "engine/config/settings/settings_mistake.h"
 #include "engine/config/values/workspace_dirs.h"
 
@@ -82,8 +84,11 @@ class Loader {
     applyWorkspaceEntry();
     noticeOlderPlacementWords();
     addModProviders();
-    TRY(chooseProvider());
+    const Result<> chosen = chooseProvider();
     applyEnvironment();
+    askWhereInDoubt();
+    if (!chosen && options_.notices) *options_.notices = std::move(out_.notices);
+    TRY(chosen);
     return std::move(out_);
   }
 
@@ -121,15 +126,29 @@ class Loader {
       if (document && document->object()) {
         document_ = std::move(*document);
       } else {
-        notice(Kind::malformedSettings).message = settings::describeSyntaxMistake(*file->text);
+        notice(Kind::malformedSettings).message =
+            settings::describeSyntaxMistake(*file->text) + "; until that is mended, tarv asks before it acts";
+        permissionsInDoubt_ = true;
         offerBackup(*home);
       }
     }
     if (home->repaired || (file && file->repaired)) notice(Kind::privateStatePermissionsTightened);
   }
 
+  // A mode or rule that can't be read was meant to hold something back.
+  void askWhereInDoubt() {
+    if (permissionsInDoubt_) out_.settings.permissionMode = PermissionMode::ask;
+  }
+
   void refuseHome(Error error) {
-    notice(noticeForFile(error));
+    permissionsInDoubt_ = true;
+    SettingsNotice& refused = notice(noticeForFile(error));
+    const std::string folder = resolveHomeFolder(*options_.userHome);
+    if (const auto info = fs::statTarget(fs::here, folder); info && !info->ours)
+      refused.message = fmt::format(
+          "{0} belongs to another user, as after `sudo tarv`; `sudo chown -R \"$USER\" {0}` "
+          "gives it back",
+          text::sanitized(folder));
     if (error != Error::StreamTooLong) out_.homeSettingsUsable = false;
   }
 
@@ -148,7 +167,7 @@ class Loader {
       return;
     }
     if (!*text) return;
-    const auto document = json::parse(**text);
+    const auto document = json::parse(settings::withoutMark(**text));
     if (!document || !document->object()) {
       notice(Kind::malformedSettings, NoticeScope::project).message = settings::describeSyntaxMistake(**text);
       return;
@@ -179,9 +198,12 @@ class Loader {
     const json::Value* workspaces = document_ ? document_->find("workspaces") : nullptr;
     if (!workspaces) return;
     entry_ = workspaces->find(options_.workspace);
+    if (!entry_) entry_ = findEntry(*workspaces);
     if (!workspaces->object() || (entry_ && !entry_->object())) {
       entry_ = nullptr;
-      notice(Kind::malformedSettings);
+      SettingsNotice& refused = notice(Kind::malformedSettings);
+      refused.partly = true;
+      refused.message = "check workspaces, which holds an object for each folder";
       return;
     }
     if (!entry_) return;
@@ -195,6 +217,20 @@ class Loader {
     applyObject(*entry_, Layer::workspace);
   }
 
+  // The entry of the folder where it is written in another way: "~/project", "/home/me/project/", or through
+  // a link.
+  const json::Value* findEntry(const json::Value& workspaces) const {
+    for (const json::Member& entry : workspaces.object() ? *workspaces.object() : json::Object()) {
+      std::string folder = entry.key;
+      if (folder.starts_with("~/") && options_.userHome)
+        folder = paths::join({*options_.userHome, folder.substr(2)});
+      if (!folder.starts_with('/')) continue;
+      const auto real = fs::realPath(folder);
+      if (real && *real == options_.workspace) return workspaces.find(entry.key);
+    }
+    return nullptr;
+  }
+
   std::optional<std::vector<std::string>> parseDirectories(const json::Value& value) {
     const json::Array* items = value.array();
     if (!items || items->size() > workspaceDirs::mostDirectories) return {};
@@ -203,12 +239,13 @@ class Loader {
       if (!item.string() || std::ranges::find(texts, *item.string()) != texts.end()) return {};
       texts.push_back(*item.string());
     }
-    if (!workspaceDirs::build(options_.workspace, texts, {}, false)) return {};
-    return texts;
+    const bool absolute = std::ranges::all_of(texts, workspaceDirs::isDirectoryText);
+    return absolute ? std::optional(std::move(texts)) : std::nullopt;
   }
 
   void applyObject(const json::Value& object, Layer layer) {
     const NoticeScope scope = scopeOf(layer);
+    noticeUnknownKeys(object, layer);
     auto parsed = settings::parseObject(object, sourceOf(layer), options_.mayRun);
     if (parsed) {
       if (!parsed->shortcutsProblem.empty())
@@ -218,13 +255,25 @@ class Loader {
     }
     log::trace("config", "settings object refused err={}", errorName(parsed.error()));
     SettingsNotice& refused = notice(noticeForObject(parsed.error()), scope);
+    refused.partly = true;
     if (refused.kind == Kind::malformedSettings) {
       refused.message = settings::describeMistake(object, sourceOf(layer), parsed.error());
     }
     if (parsed.error() == Error::InvalidModelValue) out_.homeSettingsUsable = false;
     auto kept = settings::keepWhatCounts(object, sourceOf(layer));
     if (kept.connectionsError != Error::None) out_.connectionsError = kept.connectionsError;
+    permissionsInDoubt_ |= kept.permissionsInDoubt && layer != Layer::project;
     applySettings(std::move(kept.settings), layer);
+  }
+
+  void noticeUnknownKeys(const json::Value& object, Layer layer) {
+    const bool project = layer == Layer::project;
+    for (const UnknownSetting& unknown : settings::findUnknown(object, true)) {
+      const std::string text = settings::unknownText(unknown, project ? ".tarv.json" : settings::fileLabel());
+      notice(Kind::unknownSetting, scopeOf(layer)).message = text;
+      // "permissions": rules that somebody relies on.
+      if (!project && text.find("did you mean permission") != text.npos) permissionsInDoubt_ = true;
+    }
   }
 
   void applySettings(Settings settings, Layer layer) {
@@ -310,6 +359,7 @@ class Loader {
       const auto row =
           std::ranges::find(settings::envOverrides(), reading.error(), &settings::EnvOverride::error);
       log::trace("config", "{} ignored: invalid value", row->variable);
+      permissionsInDoubt_ |= row->notice == Kind::invalidPermissionModeOverride;
       notice(row->notice);
     } else if (*reading) {
       out = std::move(*reading);
@@ -338,6 +388,7 @@ class Loader {
   SettingsLoadResult out_;
   std::optional<json::Value> document_;  // settings.json
   const json::Value* entry_ = nullptr;   // the workspace's own in it
+  bool permissionsInDoubt_ = false;      // a mode or a rule could not be read
 };
 
 }  // namespace

@@ -44,10 +44,11 @@ struct SettingsLoadResult {
 namespace settings {
 
 struct LoadOptions {
-  std::optional<std::string_view> userHome;  // without one neither home settings nor mods are read
-  std::string_view workspace = ".";          // also the key of its entry in settings.json
-  bool ignoreProviderSelection = false;      // for callers that choose the provider themselves
-  shortcuts::CommandFilter mayRun;           // which command lines shortcuts may run
+  std::optional<std::string_view> userHome;        // without one neither home settings nor mods are read
+  std::string_view workspace = ".";                // also the key of its entry in settings.json
+  bool ignoreProviderSelection = false;            // for callers that choose the provider themselves
+  shortcuts::CommandFilter mayRun;                 // which command lines shortcuts may run
+  std::vector<SettingsNotice>* notices = nullptr;  // takes them when the load fails
 };
 
 // Errors: InvalidProviderValue (TARV_PROVIDER is no provider's name), UnknownConfiguredProvider (the chosen

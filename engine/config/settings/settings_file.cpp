@@ -4,6 +4,12 @@
 
 namespace tarv::settings {
 
+std::string withoutMark(std::string text) {
+  constexpr std::string_view mark = "\xef\xbb\xbf";
+  if (text.starts_with(mark)) text.erase(0, mark.size());
+  return text;
+}
+
 Result<HomeFile> readHomeFile(const HomeDir& home) {
   if (!home) return HomeFile{};
   auto& io = runtime::io();
@@ -22,10 +28,10 @@ Result<HomeFile> readHomeFile(const HomeDir& home) {
   }
 
   const fs::FileInfo info = TRY(io.stat(*file));
-  if (!info.isFile() || info.links > 1) return fail(Error::DurablePathUnsafe);
+  if (!info.isFile()) return fail(Error::DurablePathUnsafe);
   HomeFile result;
   result.repaired = TRY(HomeDir::keepPrivate(*file, home.access));
-  result.text = TRY(fs::readWhole(*file, mostFileBytes));
+  result.text = withoutMark(TRY(fs::readWhole(*file, mostFileBytes)));
   return result;
 }
 

@@ -20,9 +20,12 @@ struct HomeFile {
 };
 
 // A home folder opened to repair or to own makes the file private; one opened to read refuses a file that is
-// not. Errors: StreamTooLong, DurablePathUnsafe (a link, folder or device, or one with several hard links),
+// not. Errors: StreamTooLong, DurablePathUnsafe (a link, folder or device),
 // PrivateStatePermissionsUnsupported ...
 Result<HomeFile> readHomeFile(const HomeDir& home);
+
+// Without the byte order mark that some editors put first.
+std::string withoutMark(std::string text);
 
 // "~/.tarv/settings.json" or "$TARV_HOME/settings.json", as messages name the file.
 std::string fileLabel();

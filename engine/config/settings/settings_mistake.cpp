@@ -47,6 +47,15 @@ json::Value soundConnections(const json::Value& providers, SettingsSource source
   return sound;
 }
 
+// The saved models that can be read.
+json::Value soundModels(const json::Value& models, SettingsSource source) {
+  json::Object sound;
+  for (const json::Member& member : models.object() ? *models.object() : json::Object()) {
+    if (parseObject(json::Object{{"models", json::Object{member}}}, source)) sound.push_back(member);
+  }
+  return sound;
+}
+
 // The rules that ask or deny. One that allows might have stood under the rule that can't be read.
 json::Object restrictions(const json::Value& rules, bool ofOneTool = false) {
   json::Object kept;
@@ -103,6 +112,8 @@ KeptSettings keepWhatCounts(const json::Value& object, SettingsSource source) {
       kept.connectionsError = parsed.error();
       parsed = parse(soundConnections(*value, source));
     }
+    if (!parsed && key == "models") parsed = parse(soundModels(*value, source));
+    if (!parsed && key.starts_with("permission")) kept.permissionsInDoubt = true;
     if (!parsed && key == "permission") {
       if (const json::Object rules = restrictions(*value); !rules.empty()) parsed = parse(rules);
     }

@@ -20,6 +20,7 @@ std::optional<std::string> describeMistake(const json::Value& object, SettingsSo
 struct KeptSettings {
   Settings settings;
   Error connectionsError = Error::None;  // of the first connection that could not be read
+  bool permissionsInDoubt = false;       // the mode or a rule could not be read
 };
 KeptSettings keepWhatCounts(const json::Value& object, SettingsSource source);
 

@@ -42,7 +42,8 @@ constexpr std::string_view tags[] = {"malformed_settings",
                                      "reserved_provider_id",
                                      "mod_provider_problem",
                                      "unsupported_proxy",
-                                     "refused_gateway_base_url"};
+                                     "refused_gateway_base_url",
+                                     "unknown_setting"};
 
 std::string limitNames() {
   std::string names;
@@ -71,7 +72,8 @@ std::string reason(const SettingsNotice& notice) {
     case Kind::ignoredProjectUserOnlySetting:
       return fmt::format("{} is ignored, since only {} can set it", subject, fileLabel());
     case Kind::legacyWorkspacePreferences:
-      return "some preferences are under workspaces, where tarv no longer reads them";
+      return "some preferences stand under workspaces, each for one folder; set them again to have them "
+             "everywhere";
     case Kind::manualBackupAvailable:
       return "a backup you can restore is at " + text::sanitized(notice.path.value_or(""));
     case Kind::retiredSkillMatchFuzzy:
@@ -134,9 +136,10 @@ std::string noticeText(const SettingsNotice& notice) {
   // About a variable, not about a file.
   if (notice.kind > Kind::modProviderProblem) return notice.message.value_or("");
   std::string text = notice.scope == NoticeScope::project ? ".tarv.json" : fileLabel();
-  if (ignoresWholeFile(notice.kind)) text += " is ignored";
+  if (ignoresWholeFile(notice.kind)) text += notice.partly ? " is ignored in part" : " is ignored";
   text += ": ";
-  if (notice.kind == Kind::modProviderProblem) return text + notice.message.value_or("");
+  const bool saysItAll = notice.kind == Kind::modProviderProblem || (notice.partly && notice.message);
+  if (saysItAll) return text + notice.message.value_or("");
   text += reason(notice);
   if (notice.message && notice.kind != Kind::olderToolPlacementWords) text += "; " + *notice.message;
   return text;

@@ -37,6 +37,7 @@ enum class SettingsNoticeKind : std::uint8_t {
   modProviderProblem,
   unsupportedProxy,
   refusedGatewayBaseUrl,
+  unknownSetting,
 };
 
 enum class NoticeScope : std::uint8_t {
@@ -50,6 +51,7 @@ struct SettingsNotice {
   std::optional<std::string> subject;  // the key, connection or variable concerned
   std::optional<std::string> path;     // the newest usable backup
   std::optional<std::string> message;  // words composed where the problem was met
+  bool partly = false;                 // what else the file says may hold
 };
 
 namespace settings {

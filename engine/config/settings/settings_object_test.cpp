@@ -14,7 +14,7 @@ Settings parse(const std::string& text, SettingsSource source = SettingsSource::
 TEST(SettingsObject, TheFirstRefusedKeyEndsTheReading) {
   using E = Error;
   std::string manyModels = R"({"models": {)";
-  for (int i = 0; i < 36; ++i) manyModels += (i ? ", \"p" : "\"p") + std::to_string(i) + "\": \"m\"";
+  for (int i = 0; i < 517; ++i) manyModels += (i ? ", \"p" : "\"p") + std::to_string(i) + "\": \"m\"";
   const std::pair<std::string, Error> cases[] = {
       {"[]", E::InvalidSettingsShape},
       {R"({"skill_match_fuzzy": false})", E::RetiredSkillMatchFuzzy},

@@ -17,7 +17,7 @@ Result<const std::string*> text(const SettingsKey& key, const json::Value& value
 
 Result<> addModel(Settings& settings, std::string provider, const SettingsKey& key,
                   const json::Value& value) {
-  constexpr std::size_t mostPreferences = 35;
+  constexpr std::size_t mostPreferences = mostConfiguredProviders + 4;
   const std::string* model = TRY(text(key, value));
   if (!connections::validateModelId(*model)) return fail(key.wrongValue);
   Settings one;

@@ -78,28 +78,33 @@ TEST(LoadSettings, TheLayersInTheirOrder) {
   EXPECT_EQ(result->ultrafastOverride, true);
   EXPECT_THAT(
       texts(*result),
-      ElementsAre(
-          ".tarv.json: model is ignored, since only ~/.tarv/settings.json can set it",
-          "~/.tarv/settings.json: some preferences are under workspaces, where tarv no longer reads them",
-          "TARV_PROVIDER_ORDER has a value tarv can't use; it accepts comma-separated provider slugs "
-          "(letters, digits, '-'), at most 8, with no repeats",
-          "TARV_PERMISSION_MODE has a value tarv can't use; it accepts ask, auto, or full-access"));
+      ElementsAre(".tarv.json: model is ignored, since only ~/.tarv/settings.json can set it",
+                  "unknown setting whatever in .tarv.json",
+                  "~/.tarv/settings.json: some preferences stand under workspaces, each for one folder; set "
+                  "them again to "
+                  "have them everywhere",
+                  "TARV_PROVIDER_ORDER has a value tarv can't use; it accepts comma-separated provider slugs "
+                  "(letters, digits, '-'), at most 8, with no repeats",
+                  "TARV_PERMISSION_MODE has a value tarv can't use; it accepts ask, auto, or full-access"));
 }
 
 TEST(LoadSettings, BadFilesAreToldAndDoWithout) {
   const std::string large = R"({"theme": ")" + std::string(65524, 'x') + "\"}";
   ASSERT_EQ(large.size(), 65537u);
   const std::string unread = "~/.tarv/settings.json is ignored: tarv can't read it as settings; ";
+  const std::string partly = "~/.tarv/settings.json is ignored in part: ";
+  const std::string asks = "; until that is mended, tarv asks before it acts";
   const std::pair<std::string, std::string> cases[] = {
       {large, "~/.tarv/settings.json is ignored: it is too large to read"},
-      {"[]", unread + "it must hold one JSON object"},
-      {"{\"theme\": \"dark\",\n \"effort\" \"low\"}", unread + "its JSON has a mistake at line 2, column 12"},
-      {R"({"theme": "dark")", unread + "its JSON has a mistake at line 1, column 17"},
-      {"{\"theme\": \"\xff\"}", unread + "it is not UTF-8 text"},
-      {std::string(100000 / 2, '['), unread + "its JSON is nested too deep"},
+      {"[]", unread + "it must hold one JSON object" + asks},
+      {"{\"theme\": \"dark\",\n \"effort\" \"low\"}",
+       unread + "its JSON has a mistake at line 2, column 12" + asks},
+      {R"({"theme": "dark")", unread + "its JSON has a mistake at line 1, column 17" + asks},
+      {"{\"theme\": \"\xff\"}", unread + "it is not UTF-8 text" + asks},
+      {std::string(100000 / 2, '['), unread + "its JSON is nested too deep" + asks},
       {R"({"theme": "dark", "permission_mode": "yes"})",
-       unread + "check permission_mode, which accepts ask, auto, full-access"},
-      {R"({"sound": {"max": 1}})", unread + "check sound, which accepts true or false for each of its keys"},
+       partly + "check permission_mode, which accepts ask, auto, full-access"},
+      {R"({"sound": {"max": 1}})", partly + "check sound, which accepts true or false for each of its keys"},
   };
   for (const auto& [text, notice] : cases) {
     TestHome home;
@@ -122,7 +127,7 @@ TEST(LoadSettings, LinksAndOpenFiles) {
   EXPECT_THAT(tags(*home.load()), ElementsAre("durable_path_unsafe"));
   std::filesystem::remove(home.path(".tarv/settings.json"));
   std::filesystem::create_hard_link(home.path("elsewhere.json"), home.path(".tarv/settings.json"));
-  EXPECT_FALSE(home.load()->homeSettingsUsable);
+  EXPECT_EQ(home.load()->settings.theme, "dark");  // as a backup by hard links leaves it
   std::filesystem::remove(home.path(".tarv/settings.json"));
 
   home.write(".tarv/settings.json", R"({"theme": "dark"})", 0666);
@@ -171,6 +176,36 @@ TEST(LoadSettings, AMistakeCostsNeitherTheProviderNorARule) {
   EXPECT_FALSE(result->settings.fastMode);
 }
 
+// Whoever wrote a rule or a mode wanted to be asked.
+TEST(LoadSettings, PermissionsThatCannotBeReadMeanAsk) {
+  const auto modeWith = [](const std::string& text, const char* variable = nullptr) {
+    TestHome home;
+    home.writeSettings(text);
+    if (variable) home.set("TARV_PERMISSION_MODE", variable);
+    const auto result = home.load();
+    return result ? result->settings.permissionMode : std::nullopt;
+  };
+  for (const char* text :
+       {R"({"permission_mode": "full-access",})", R"({"permission_mode": "readonly"})",
+        R"({"permissions": {"edit": {"*": "deny"}}})", R"({"permission": {"edit": "never"}})"}) {
+    EXPECT_EQ(modeWith(text), PermissionMode::ask) << text;
+  }
+  EXPECT_EQ(modeWith(R"({"permission_mode": "auto"})", "readonly"), PermissionMode::ask);
+  EXPECT_EQ(modeWith(R"({"permission_mode": "auto", "colour": 1, "theme": 5})"), PermissionMode::automatic);
+}
+
+TEST(LoadSettings, TakesFilesAsPeopleWriteThem) {
+  TestHome home;
+  home.writeSettings(
+      "\xef\xbb\xbf"
+      R"({"models": {"codex": "m", "grok": ""},
+                                         "workspaces": {"~/work/": {"permission_mode": "ask"}}})");
+  const auto result = home.load();
+  EXPECT_EQ(result->settings.permissionMode, PermissionMode::ask);
+  ASSERT_TRUE(result->settings.modelFor("codex"));  // though the other one is unusable
+  EXPECT_EQ(*result->settings.modelFor("codex"), "m");
+}
+
 // What the user's own file keeps after a mistake is not for a checked-out project to set.
 TEST(LoadSettings, AMistakeGivesAProjectNoMoreSay) {
   TestHome home;
@@ -214,11 +249,9 @@ TEST(LoadSettings, ABrokenConnectionStopsOnlyItsOwnRuns) {
   home.writeSettings(R"({"provider": "codex", )" + broken);
   const auto result = home.load();
   ASSERT_TRUE(result);
-  EXPECT_THAT(
-      texts(*result),
-      ElementsAre(
-          "~/.tarv/settings.json is ignored: tarv can't read it as settings; providers.local.base_url: "
-          "base_url uses https, or http only for localhost, 127.0.0.1, or [::1]"));
+  EXPECT_THAT(texts(*result),
+              ElementsAre("~/.tarv/settings.json is ignored in part: providers.local.base_url: "
+                          "base_url uses https, or http only for localhost, 127.0.0.1, or [::1]"));
   EXPECT_EQ(result->provider().kind, ProviderKind::codex);
 
   home.writeSettings(R"({"provider": "local", )" + broken);
@@ -255,11 +288,8 @@ TEST(LoadSettings, VariablesThatLeadNowhere) {
   const auto notices = texts(*home.load());
   ASSERT_EQ(notices.size(), 2u);
   EXPECT_EQ(notices[0],
-            "HTTPS_PROXY names a socks5 proxy, which tarv does not support, so tarv connects directly. Use "
-            "an http:// "
-            "proxy URL.");
-  EXPECT_THAT(notices[1],
-              testing::HasSubstr("x… is ignored: it has a user name or password. tarv uses the default"));
+            "HTTPS_PROXY names a socks5 proxy, which tarv does not support. Use an http:// proxy URL.");
+  EXPECT_THAT(notices[1], testing::HasSubstr("x… can't be used: it has a user name or password."));
   EXPECT_THAT(notices[1], testing::Not(testing::HasSubstr("secret")));
 }
 

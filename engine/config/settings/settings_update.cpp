@@ -75,7 +75,10 @@ Result<std::optional<SettingsUpdateResult>> attempt(const HomeDir& home, const S
   const EditReport report = TRY(applyToDocument(*document, patch));
   std::string text = json::toText(*document);
   if (text == unchanged) return SettingsUpdateResult{};
-  text += '\n';
+  // A file that somebody wrote by hand stays readable.
+  if (before && (before->find("\n  ") != before->npos || before->find("\n\t") != before->npos))
+    text = json::toIndentedText(*document);
+  if (!text.ends_with('\n')) text += '\n';
   if (text.size() > mostFileBytes) return fail(Error::SettingsTooLarge);
   const json::Value* workspaces = document->find("workspaces");
   const std::optional<std::string> changed = workspaceOf(patch);

@@ -78,6 +78,12 @@ TEST_F(UpdateSettings, RefusesWhatCouldNotBeReadBack) {
   EXPECT_TRUE(set("effort", "low"));
 }
 
+TEST_F(UpdateSettings, AFileWrittenByHandStaysReadable) {
+  home.writeSettings("{\n  \"theme\": \"dark\"\n}\n");
+  ASSERT_TRUE(set("fast_mode", true));
+  EXPECT_EQ(home.readSettings(), "{\n  \"theme\": \"dark\",\n  \"fast_mode\": true\n}\n");
+}
+
 TEST_F(UpdateSettings, APreferenceMovesOutOfTheWorkspaces) {
   const std::string before =
       R"({"workspaces": {"/a": {"effort": "low"}, "/b": {"effort": "high", "context": false}}})";

@@ -70,13 +70,16 @@ Result<WorkspaceDirectories> build(std::string_view primary, std::span<const std
                                    std::span<const std::string> commandLineTexts, bool savedSuppressed) {
   WorkspaceDirectories directories{.savedSuppressed = savedSuppressed};
   for (const std::string& text : savedTexts) {
-    const Resolved folder = TRY(resolveForRemoval(primary, text));
+    const auto found = resolveForRemoval(primary, text);
+    if (!found && found.error() == Error::PrimaryDirectory) continue;  // it is open already
+    const Resolved folder = found.value_or(Resolved{text, false});
     TRY(addEntry(directories.entries, {.path = folder.path, .saved = true, .available = folder.available}));
     directories.saved.push_back({text, folder.path, folder.available});
   }
   for (const std::string& text : commandLineTexts) {
-    std::string path = TRY(resolveExisting(primary, text));
-    TRY(addEntry(directories.entries, {.path = std::move(path), .commandLine = true, .available = true}));
+    const auto path = resolveExisting(primary, text);
+    if (!path && path.error() == Error::PrimaryDirectory) continue;
+    TRY(addEntry(directories.entries, {.path = TRY(path), .commandLine = true, .available = true}));
   }
   for (WorkspaceDirectories::Entry& entry : directories.entries) {
     entry.active = entry.available && (entry.commandLine || !savedSuppressed);

@@ -23,8 +23,9 @@ TEST(WorkspaceDirs, ARunMayDoWithoutTheSavedOnes) {
   };
   EXPECT_THAT(active(false), testing::ElementsAre("saved", "both", "named"));
   EXPECT_THAT(active(true), testing::ElementsAre("both", "named"));
-  EXPECT_EQ(workspaceDirs::build(folder.path("work"), {}, std::vector<std::string>{"."}, false).error(),
-            Error::PrimaryDirectory);
+  // The workspace itself is open already.
+  EXPECT_TRUE(
+      workspaceDirs::build(folder.path("work"), {}, std::vector<std::string>{"."}, false)->entries.empty());
 }
 
 }  // namespace
