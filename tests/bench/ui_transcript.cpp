@@ -81,10 +81,10 @@ int main(int argc, char** argv) {
   home::setOverride(folder.path());
   ui::TestApp test(ui::make_qt_text());
   test.platform.assets_folder = TARV_ASSETS;
-  const auto app = app::TarvApp::create(
-      test.app, {.draw = views::main_window, .start_engine = [](const app::EngineEvents&) {
-                   return std::expected<app::Engine, std::string>(std::unexpected("none"));
-                 }});
+  const auto app =
+      app::TarvApp::create(test.app, {.draw = views::main_window, .start_engine = [](const EngineEvents&) {
+                                        return std::expected<Engine, std::string>(std::unexpected("none"));
+                                      }});
   test.open(app, width, height);
   test.run_until_idle();
   ui::Surface surface(*test.text_system, TARV_ASSETS);
