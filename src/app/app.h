@@ -45,6 +45,10 @@ class TarvApp {
   void new_project(Cx& cx);  // the same for a folder to make
   void open_folder(const std::string& folder, Cx& cx);
   void rename_project(Cx& cx);           // as sidebar.rename_input says
+  void toggle_project_folded(const std::string& folder, Cx& cx);
+  void archive_project(const std::string& folder, Cx& cx);  // its tasks
+  std::vector<std::string> archivable_tasks(const ProjectGroup& project) const;
+  void hide_project(const std::string& folder, Cx& cx);  // from the sidebar (project_edits.cpp)
   void refresh_threads(Cx& cx);          // reads the sidebar's tasks again
   void refresh_project_context(Cx& cx);  // makes sure that a new task can begin at once
 

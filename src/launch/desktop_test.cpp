@@ -58,8 +58,8 @@ TEST_F(Desktop, RunsATaskAndFindsItAgain) {
   const std::string id = task().id;
 
   open();
-  wait([&] { return app().work.projects.size() == 1 && test.has("task-" + id); });
-  test.click("task-" + id);
+  wait([&] { return app().work.projects.size() == 1 && test.has("t-" + id); });
+  test.click("t-" + id);
   wait([&] { return app().work.active_thread() && task().loaded; });
   EXPECT_THAT(test.texts(), testing::HasSubstr("List the folder please"));
   EXPECT_THAT(test.texts(), testing::HasSubstr("All is there."));

@@ -33,6 +33,9 @@ ThreadEntry* WorkState::listed(std::string_view id) {
   for (ProjectGroup& project : projects) {
     for (ThreadEntry& thread : project.threads) {
       if (thread.id == id) return &thread;
+      for (ThreadEntry& fork : thread.children) {
+        if (fork.id == id) return &fork;
+      }
     }
   }
   return nullptr;

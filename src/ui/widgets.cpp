@@ -45,6 +45,18 @@ Element button(Id id, std::string label, bool primary, const App& app) {
       .child(Text(std::move(label)).no_wrap());
 }
 
+Element icon_button(const std::string& name, std::string icon_name, float icon_size, const App& app) {
+  const Theme& theme = theme_of(app);
+  return Box("ib-" + name)
+      .size(28)
+      .fixed()
+      .center()
+      .corner_radius(9)
+      .cursor(Cursor::pointer)
+      .hover_style({.fill = theme.overlay_1})
+      .child(icon(std::move(icon_name), icon_size, theme.text_2));
+}
+
 Element toggle_switch(Id id, bool on, const App& app) {
   const Theme& theme = theme_of(app);
   return Box(std::move(id))

@@ -8,6 +8,8 @@ namespace tarv::ui {
 
 Element icon(std::string name, float size, Color color);
 Element button(Id id, std::string label, bool primary, const App& app);
+// A square button with the id "ib-{name}".
+Element icon_button(const std::string& name, std::string icon, float icon_size, const App& app);
 Element toggle_switch(Id id, bool on, const App& app);
 Element menu_item(Id id, std::string label, bool selected, const App& app);
 // A button that opens a menu; `open` while it shows.

@@ -2,6 +2,8 @@
 
 #include "src/ui/action_table.h"
 #include "src/ui/widgets.h"
+#include "src/views/sidebar/sidebar.h"
+#include "src/views/title_bar.h"
 #include "src/views/transcript/transcript.h"
 
 namespace tarv::views {
@@ -11,30 +13,22 @@ using app::TarvApp;
 
 namespace {
 
-Element window_button(const char* name, const App& app, void (PlatformWindow::*action)()) {
-  const Theme& theme = theme_of(app);
-  return Box(name)
-      .size(28)
-      .center()
-      .corner_radius(8)
-      .cursor(Cursor::pointer)
-      .hover_style({.fill = theme.overlay_1})
-      .on_click([action](MouseEvent&, Window& window) { (window.platform().*action)(); })
-      .child(icon(name, 14, theme.text_4));
-}
-
-Element title_bar(const TarvApp& app, Cx& cx) {
-  const app::TaskState* task = app.work.active_thread();
-  return window_drag_region("title-bar")
-      .height(46)
-      .fixed()
-      .padding_x(12)
-      .gap(4)
-      .child(Box().fill_rest().one_line().padding_x(8).font_size(13.5F).font_weight(600).child(
-          task && task->title ? *task->title : ""))
-      .child(window_button("win-min", cx, &PlatformWindow::minimize))
-      .child(window_button("win-max", cx, &PlatformWindow::zoom))
-      .child(window_button("win-close", cx, &PlatformWindow::close));
+// The column on its way in or out.
+std::optional<Element> sidebar_column(TarvApp& app, Window& window, Cx& cx) {
+  constexpr double slide_ms = 220;
+  float part = app.sidebar.shown ? 1 : 0;
+  if (app.sidebar.slide) {
+    const double passed = (cx.app().now() - app.sidebar.slide->start) / slide_ms;
+    const float moved = anim::ease_out_5(std::clamp(static_cast<float>(passed), 0.0F, 1.0F));
+    part = app.sidebar.slide->opening ? moved : 1 - moved;
+    if (passed < 1) {
+      window.next_frame();
+    } else {
+      app.sidebar.slide = std::nullopt;
+    }
+  }
+  if (part <= 0) return std::nullopt;
+  return Box().row().width(sidebar_width * part).fixed().clip().justify(Justify::end).child(sidebar(app, cx));
 }
 
 // The one message line.
@@ -76,22 +70,18 @@ void hear_actions(Element& window, Cx& cx) {
     app.window.refocus_composer = true;
     cx.notify();
   });
-  on(command::ToggleSidebar, [](TarvApp& app, Cx& cx) {
-    app.sidebar.shown = !app.sidebar.shown;
-    app.sidebar.slide = app::Slide{cx.app().now(), app.sidebar.shown};
-    cx.notify();
-  });
+  on(command::ToggleSidebar, toggle_sidebar);
   on(command::ToggleRightPanel, &TarvApp::toggle_right_panel);
 }
 
 }  // namespace
 
-Element main_window(TarvApp& app, Window&, Cx& cx) {
+Element main_window(TarvApp& app, Window& window, Cx& cx) {
   const Theme& theme = theme_of(cx);
   Box out("window");
   out.row().full_size().fill(theme.bg).color(theme.text).focus_handle(app.window.root_focus);
   hear_actions(out, cx);
-  if (app.sidebar.shown) out.child(plain_sidebar(app, cx));
+  if (auto column = sidebar_column(app, window, cx)) out.child(*column);
   Box main;
   main.fill_rest().child(title_bar(app, cx)).child(transcript(app, cx).fill_rest());
   if (app.window.notice) main.child(notice(*app.window.notice, cx));

@@ -9,8 +9,7 @@ using Cx = app::TarvApp::Cx;
 
 ui::Element main_window(app::TarvApp& app, ui::Window& window, Cx& cx);
 
-// Plain stand-ins for the views to come.
-ui::Element plain_sidebar(app::TarvApp& app, Cx& cx);
+// A plain stand-in for the composer to come.
 ui::Element plain_composer(app::TarvApp& app, Cx& cx);
 
 }  // namespace tarv::views

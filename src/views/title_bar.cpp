@@ -1,0 +1,86 @@
+#include "src/views/title_bar.h"
+
+#include "src/tasks/titles.h"
+#include "src/text/i18n.h"
+#include "src/ui/widgets.h"
+#include "src/views/sidebar/sidebar.h"
+
+namespace tarv::views {
+
+using namespace ui;
+using app::TarvApp;
+using Cx = TarvApp::Cx;
+
+namespace {
+
+Element window_button(const char* name, void (PlatformWindow::*action)(), Cx& cx) {
+  const Theme& theme = theme_of(cx);
+  const bool closes = std::string_view(name) == "win-close";
+  return Box(name)
+      .width(38)
+      .height(26)
+      .fixed()
+      .center()
+      .corner_radius(6)
+      .cursor(Cursor::pointer)
+      .hover_style({.fill = closes ? rgb(0xc4261c) : theme.overlay_1})
+      .on_click([action](MouseEvent&, Window& window) { (window.platform().*action)(); })
+      .child(icon(name, 10, theme.text_2));
+}
+
+std::string title_of(const app::TaskState& task) {
+  const std::string title = task.title.value_or("");
+  return threads::is_placeholder_title(title) ? i18n::tr("New task") : title;
+}
+
+Element open_task(const TarvApp& app, const app::TaskState& task, Cx& cx) {
+  const Theme& theme = theme_of(cx);
+  const std::string title = title_of(task);
+  Box out;
+  out.row().fill_rest().clip().align(Align::center).gap(7).padding_x(8).font_size(14);
+  if (task.running) {
+    const auto turn = [](Element& icon, float t) { icon.turn(t); };
+    out.child(Animated(icon("loading", 13, theme.accent_2),
+                       {.id = "hdr-run-spin", .duration = 900, .repeat = true, .step = turn}));
+  }
+  out.child(Box("hdr-project")
+                .fixed()
+                .max_width(200)
+                .padding({3, 6, 3, 6})
+                .corner_radius(7)
+                .cursor(Cursor::pointer)
+                .one_line()
+                .color(theme.text_4)
+                .hover_style({.fill = theme.overlay_1, .color = theme.text})
+                .on_click(cx.listener(
+                    [folder = app.work.cwd](TarvApp& app, Cx& cx) { app.open_folder(folder, cx); }))
+                .child(project::project_display_name(app.work.cwd)));
+  out.child(Box().fixed().color(theme.text_5).child("/"));
+  out.child(Box("hdr-title").fill_rest().one_line().font_weight(500).child(title));
+  return entrance("hdr-" + title, out, 4);
+}
+
+}  // namespace
+
+Element title_bar(const TarvApp& app, Cx& cx) {
+  Element out = window_drag_region("title-bar").height(52).fixed().padding_x(12).gap(2);
+  if (!app.sidebar.shown) {
+    out.child(icon_button("expand", "sidebar", 18, cx).on_click(cx.listener(toggle_sidebar)))
+        .child(icon_button("new2", "compose", 18, cx).on_click(cx.listener(&TarvApp::new_task)))
+        .child(history_buttons(app, cx));
+  }
+  const app::TaskState* task = app.work.active_thread();
+  if (task && (!task->items.empty() || !task->permissions.empty())) {
+    out.child(open_task(app, *task, cx));
+    out.child(icon_button("tb-fork", "fork", 16.5F, cx)
+                  .margin_right(6)
+                  .on_click(cx.listener([id = task->id](TarvApp& app, Cx& cx) { app.fork_task(id, cx); })));
+  } else {
+    out.child(Box().fill_rest());
+  }
+  return out.child(window_button("win-min", &PlatformWindow::minimize, cx))
+      .child(window_button("win-max", &PlatformWindow::zoom, cx))
+      .child(window_button("win-close", &PlatformWindow::close, cx));
+}
+
+}  // namespace tarv::views
