@@ -2,6 +2,7 @@
 
 #include "src/ui/action_table.h"
 #include "src/ui/widgets.h"
+#include "src/views/composer/composer.h"
 #include "src/views/sidebar/sidebar.h"
 #include "src/views/title_bar.h"
 #include "src/views/transcript/transcript.h"
@@ -74,6 +75,10 @@ void hear_actions(Element& window, Cx& cx) {
   on(command::ToggleRightPanel, &TarvApp::toggle_right_panel);
 }
 
+bool has_begun(const app::TaskState* task) {
+  return task && (!task->items.empty() || task->running || (!task->loaded && !task->fresh));
+}
+
 }  // namespace
 
 Element main_window(TarvApp& app, Window& window, Cx& cx) {
@@ -83,9 +88,12 @@ Element main_window(TarvApp& app, Window& window, Cx& cx) {
   hear_actions(out, cx);
   if (auto column = sidebar_column(app, window, cx)) out.child(*column);
   Box main;
-  main.fill_rest().child(title_bar(app, cx)).child(transcript(app, cx).fill_rest());
+  const bool begun = has_begun(app.work.active_thread());
+  main.fill_rest().child(title_bar(app, cx));
+  main.child((begun ? transcript(app, cx) : welcome(app, window, cx)).fill_rest());
   if (app.window.notice) main.child(notice(*app.window.notice, cx));
-  return out.child(main.child(plain_composer(app, cx)));
+  if (begun) main.child(Box().fixed().padding({4, 20, 18, 20}).child(composer(app, window, true, cx)));
+  return out.child(main);
 }
 
 }  // namespace tarv::views

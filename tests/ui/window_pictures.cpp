@@ -85,6 +85,45 @@ class Pictures : public app::DesktopTest {
   }
 };
 
+TEST_F(Pictures, Composer) {
+  engine().tell(R"({"sessionUpdate":"config_option_update","configOptions":[
+    {"id":"mode","category":"mode","name":"Mode","type":"select","currentValue":"ask",
+      "options":[{"value":"ask","name":"Ask first"}]},
+    {"id":"model","category":"model","name":"Model","type":"select","currentValue":"a/one",
+      "options":[{"value":"a/one","name":"Large Coder 4.5 Preview"}]},
+    {"id":"effort","category":"thought_level","name":"Effort","type":"select","currentValue":"high",
+      "options":[{"value":"high","name":"High"}]}]})");
+  engine().tell(R"({"sessionUpdate":"available_commands_update","availableCommands":[
+    {"name":"compact","description":"Sum the conversation up, to make room"},{"name":"usage","description":"Tokens and cost"},
+    {"name":"review","description":"Look for faults in what has changed"},{"name":"rename","description":"Name this task"},
+    {"name":"model","description":"Choose a model"},{"name":"doctor","description":"Check the installation"}]})");
+  test.run_until_idle();
+  save("welcome");
+  save("welcome-small", {820, 540});
+  test.type("/");
+  test.run_until_idle();
+  save("commands");
+  save("commands-small", {820, 540});
+  test.press("enter");
+  test.type("Find out why the tests hang when a lock file was left behind");
+  save("writing");
+  test.press("enter");
+  test.type("And then this");
+  test.press("enter");
+  test.type("/");
+  test.run_until_idle();
+  save("queued");
+  save("queued-small", {820, 540});
+  update([](app::TarvApp& self, app::TarvApp::Cx& cx) { self.new_task(cx); });
+  test.run_until_idle();
+  update([](app::TarvApp& self, app::TarvApp::Cx&) {
+    self.project.suggestions = {{"Explain how this project is built", "Explain"},
+                                {"Find and fix a failing test", "Fix"}};
+  });
+  save("new-task");
+  save("new-task-small", {820, 540});
+}
+
 TEST_F(Pictures, Task) {
   send("The tests hang when a lock file was left behind.\n\nCan you find out **why**, and fix it?");
   work();
