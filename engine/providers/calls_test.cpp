@@ -245,6 +245,24 @@ TEST(ModelList, IsFetchedOnlyWhereTheUserWantsIt) {
   }
 }
 
+TEST(Calls, AnthropicsKeysGoUnderTheirOwnName) {
+  const std::string key = "sk-ant-api03-abcdefgh";
+  setenv("LOCAL_KEY", key.c_str(), 1);
+  ScriptedModel model({test::say("Hi.")});
+  model.serve("/models", R"({"data":[{"id":"m"}]})");
+  ConfiguredProvider provider = connection(model, Protocol::anthropicMessages);
+  provider.fetchModels = true;
+  const auto backend = configuredBackend(provider, nullptr);
+  EXPECT_EQ(backend->listModels({})->size(), 1u);
+  ModelCallRequest request = question(*backend, "Hi");
+  request.credential->secret = SecretString(key);
+  EXPECT_EQ(replyOf(*backend, request).text, "Hi.");
+  for (const auto& sent : {model.otherRequests().at(0), model.request(0)}) {
+    EXPECT_EQ(sent.header("x-api-key"), key);
+    EXPECT_EQ(sent.header("Authorization"), "");
+  }
+}
+
 TEST(Calls, GatewayTriesAgainWithinItsLimit) {
   ScriptedModel model({test::failure(503, "busy").header("Retry-After", "0"), test::say("Here.")});
   const auto backend = std::move(allBackends(model).back());
@@ -294,7 +312,12 @@ TEST(Calls, KeepTheLimitsOfTheConnection) {
     std::optional<std::uint32_t> noted;
   } cases[] = {
       {test::silence(), {.firstResponseMs = 60}, Error::Timeout, 60},
-      {test::say("One").hang(), {.stallMs = 60}, Error::StreamStalled, std::nullopt},
+      {test::say("One").hang(),
+       {.firstResponseMs = 60000, .stallMs = 60},
+       Error::StreamStalled,
+       std::nullopt},
+      // A server of one's own may take its time to begin, but not for ever.
+      {test::silence(), {.stallMs = 60}, Error::Timeout, 60},
   };
   for (const auto& c : cases) {
     ScriptedModel model({c.answer});

@@ -58,6 +58,8 @@ class Decoder {
   Result<> chunk(Field chunk);
   // The model has said all: the server told why it ended, or at least counted the whole answer.
   bool finished() const { return finish_ || counted_; }
+  // The same without trouble, whose words may still come.
+  bool answered() const { return finished() && finish_ != FinishReason::providerError; }
   Result<ModelReply> reply();
 
  private:
@@ -299,9 +301,12 @@ ModelCallOutcome decodeStream(net::ByteSource& body, const ModelCallRequest& req
       if (decoder.finished()) return TRY(decoder.reply());
       return fail(data ? Error::IncompleteStream : data.error());
     }
-    const Field chunk = TRY(stream.parse(**data));
-    if (isError(chunk)) return readFailure({}, **data, secrets);
-    TRY(decoder.chunk(chunk));
+    const auto chunk = stream.parse(**data);
+    const bool unusable = !chunk || isError(*chunk);
+    if (unusable && decoder.answered()) return TRY(decoder.reply());
+    if (!chunk) return fail(chunk.error());
+    if (unusable) return readFailure({}, **data, secrets);
+    TRY(decoder.chunk(*chunk));
   }
 }
 

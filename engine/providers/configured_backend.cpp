@@ -104,8 +104,8 @@ ModelCallOutcome ConfiguredBackend::call(const ModelCallRequest& request, CallFa
   target.connectLimit = net::Milliseconds(timeouts.connectMs.value_or(30000));
   // A server of one's own first loads the model and reads the prompt. Whoever hangs up makes it begin anew.
   const bool hosted = text::startsWithIgnoreCase(definition_.baseUrl, "https:");
-  if (hosted || timeouts.firstResponseMs)
-    target.firstResponseLimit = net::Milliseconds(timeouts.firstResponseMs.value_or(120000));
+  const std::uint32_t usual = hosted ? 120000 : timeouts.stallMs.value_or(600000);
+  target.firstResponseLimit = net::Milliseconds(timeouts.firstResponseMs.value_or(usual));
   if (timeouts.stallMs || !request.control.deadline) {
     target.stallLimit = net::Milliseconds(timeouts.stallMs.value_or(600000));
   }
@@ -118,9 +118,7 @@ ModelCallOutcome ConfiguredBackend::call(const ModelCallRequest& request, CallFa
     target.credential = &token.secret;
   } else if (definition_.auth == ConnectionAuth::bearer) {
     target.credential = &request.credential->secret;
-    // Anthropic takes its keys under no other name.
-    target.credentialIsApiKey = definition_.protocol == Protocol::anthropicMessages &&
-                                target.credential->view().starts_with("sk-ant-api");
+    target.credentialIsApiKey = isAnthropicKey(definition_, target.credential->view());
   }
   target.headers = TRY(buildRequestHeaders(definition_, token.headers));
 

@@ -96,6 +96,11 @@ bool isUsableKey(std::string_view key) {
   return key.size() <= maxHeaderValue && std::ranges::all_of(key, [](char c) { return c > ' ' && c <= '~'; });
 }
 
+bool isAnthropicKey(const ConfiguredProvider& provider, std::string_view key) {
+  return provider.protocol == Protocol::anthropicMessages && provider.auth == ConnectionAuth::bearer &&
+         key.starts_with("sk-ant-api");
+}
+
 Result<std::vector<net::Header>> buildRequestHeaders(const ConfiguredProvider& provider,
                                                      const std::vector<net::Header>& extra) {
   std::vector<net::Header> headers;

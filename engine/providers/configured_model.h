@@ -20,6 +20,8 @@ WireOptions wireOptions(const ConfiguredProvider& provider, const ModelCallReque
 
 // At most 16384 printable bytes without a blank: anything else can't be a key in a header.
 bool isUsableKey(std::string_view key);
+// Anthropic takes its keys as "x-api-key" only, never as bearer tokens.
+bool isAnthropicKey(const ConfiguredProvider& provider, std::string_view key);
 
 // The headers of every request: those of the definition, whose values stand in the environment, and `extra`
 // where it names others. Errors: MissingConfiguredProviderHeader, InvalidConfiguredProviderHeader.

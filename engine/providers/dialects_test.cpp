@@ -79,6 +79,11 @@ TEST(Dialects, OfChatCompletions) {
            R"({"choices":[],"usage":{"prompt_tokens":9,"completion_tokens":4}})"
            "\n[DONE]",
            " T:Hi = \"Hi\" stop in9 out4"},
+          {"an error after the end",
+           R"({"choices":[{"delta":{"content":"Hi"},"finish_reason":"stop"}]})"
+           "\n"
+           R"({"error":{"message":"No usage","code":500}})",
+           " T:Hi = \"Hi\" stop"},
           {"a server in trouble",
            R"({"choices":[{"delta":{"content":"H"},"finish_reason":"network_error"}]})",
            " T:H = \"H\" provider_error"},
@@ -102,27 +107,30 @@ TEST(Dialects, OfTheMessagesApi) {
   };
   const std::string text = block(0, R"({"type":"text","text":"Hi"})");
   const std::string call = R"({"type":"tool_use","id":"a","name":"read","input":{}})";
-  check(anthropicMessages::decodeStream,
-        {
-            {"a new stop reason, no message_stop", start + text + stop("pause_turn"), " T:Hi = \"Hi\" stop"},
-            {"the window is full", start + text + stop("model_context_window_exceeded"),
-             " T:Hi = \"Hi\" length"},
-            {"a call and end_turn", start + block(0, call) + stop("end_turn"),
-             " call a read = \"\" a:read{} tool_calls"},
-            {"thinking between the calls",
-             start + block(0, R"({"type":"thinking","thinking":"One","signature":"1"})") +
-                 block(1, R"({"type":"text","text":"Hé"})") + block(2, call) +
-                 block(3, R"({"type":"thinking","thinking":"Two","signature":"2"})") +
-                 block(4, R"({"type":"tool_use","id":"b","name":"read","input":{"p":1}})") + stop("tool_use"),
-             R"( R! R:One T:Hé call a read R! R:Two call b read = "Hé" a:read{} b:read{"p":1} tool_calls)"
-             R"( replay:[{"type":"thinking","thinking":"One","signature":"1"},{"type":"text","length":3},)"
-             R"({"type":"tool_use","id":"a"},{"type":"thinking","thinking":"Two","signature":"2"},)"
-             R"({"type":"tool_use","id":"b"}])"},
-            {"no stream at all",
-             R"({"type":"message","id":"m","content":[{"type":"text","text":"Hi"},)" + call +
-                 R"(],"stop_reason":"tool_use","usage":{"input_tokens":3}})",
-             " T:Hi call a read = \"Hi\" a:read{} tool_calls in3"},
-        });
+  check(
+      anthropicMessages::decodeStream,
+      {
+          {"a new stop reason, no message_stop", start + text + stop("pause_turn"), " T:Hi = \"Hi\" stop"},
+          {"an error after the end",
+           start + text + stop("end_turn") + "\n" + R"({"type":"error","error":{}})", " T:Hi = \"Hi\" stop"},
+          {"the window is full", start + text + stop("model_context_window_exceeded"),
+           " T:Hi = \"Hi\" length"},
+          {"a call and end_turn", start + block(0, call) + stop("end_turn"),
+           " call a read = \"\" a:read{} tool_calls"},
+          {"thinking between the calls",
+           start + block(0, R"({"type":"thinking","thinking":"One","signature":"1"})") +
+               block(1, R"({"type":"text","text":"Hé"})") + block(2, call) +
+               block(3, R"({"type":"thinking","thinking":"Two","signature":"2"})") +
+               block(4, R"({"type":"tool_use","id":"b","name":"read","input":{"p":1}})") + stop("tool_use"),
+           R"( R! R:One T:Hé call a read R! R:Two call b read = "Hé" a:read{} b:read{"p":1} tool_calls)"
+           R"( replay:[{"type":"thinking","thinking":"One","signature":"1"},{"type":"text","length":3},)"
+           R"({"type":"tool_use","id":"a"},{"type":"thinking","thinking":"Two","signature":"2"},)"
+           R"({"type":"tool_use","id":"b"}])"},
+          {"no stream at all",
+           R"({"type":"message","id":"m","content":[{"type":"text","text":"Hi"},)" + call +
+               R"(],"stop_reason":"tool_use","usage":{"input_tokens":3}})",
+           " T:Hi call a read = \"Hi\" a:read{} tool_calls in3"},
+      });
 }
 
 TEST(Dialects, OfTheResponsesApi) {

@@ -152,7 +152,8 @@ ProviderErrorKind failureKind(std::optional<int> status, std::string_view body) 
   ErrorWords words = readErrorWords(body);
   if (words.message.empty()) words.message = body;
   if (isUsedUp(words)) return ProviderErrorKind::quotaExhausted;
-  if (!status) status = words.status;
+  // Some servers send an error with status 200, and the real one in its words.
+  if (!status || *status < 300) status = words.status;
   // Google refuses a wrong key with status 400.
   if ((!status || *status == 400) && isWrongKey(words)) return ProviderErrorKind::unauthorized;
   if (status && *status >= 300) return httpStatusKind(*status);

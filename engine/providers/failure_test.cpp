@@ -57,6 +57,8 @@ TEST(Failure, TellsWhatAProviderMeans) {
       {0, R"({"error":{"code":"context_length_exceeded"}})", invalidRequest, true},
       {0, R"({"error":"It broke"})", serverError},
       {200, R"({"base_resp":{"status_code":1008,"status_msg":"insufficient balance"}})", quotaExhausted},
+      {200, R"({"error":{"message":"User not found.","code":401}})", unauthorized},
+      {200, R"({"error":{"message":"Slow down","code":429}})", rateLimited},
   };
   for (const auto& c : cases) {
     const auto failure = readFailure(c.status ? std::optional(c.status) : std::nullopt, c.body, {});

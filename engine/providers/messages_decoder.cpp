@@ -365,9 +365,12 @@ ModelCallOutcome decodeStream(net::ByteSource& body, const ModelCallRequest& req
       if (decoder.finished()) break;
       return fail(data ? Error::IncompleteStream : data.error());
     }
-    const Field event = TRY(stream.parse(**data));
-    if (event["type"].text() == "error" || event["error"].given()) return readFailure({}, **data, secrets);
-    TRY(decoder.event(event));
+    const auto event = stream.parse(**data);
+    const bool unusable = !event || (*event)["type"].text() == "error" || (*event)["error"].given();
+    if (unusable && decoder.finished()) break;  // nothing that goes wrong after its end can spoil an answer
+    if (!event) return fail(event.error());
+    if (unusable) return readFailure({}, **data, secrets);
+    TRY(decoder.event(*event));
   }
   return TRY(decoder.reply());
 }

@@ -55,7 +55,10 @@ std::expected<std::vector<std::string>, Failure> fetchIds(const ConfiguredProvid
   net::Request request{.url = provider.baseUrl + "/models", .acceptCompressed = true};
   request.headers.emplace_back("accept", std::string_view("application/json"));
   request.headers.insert(request.headers.end(), headers->begin(), headers->end());
-  if (!token.secret.empty()) request.headers.emplace_back("Authorization", net::bearer(token.secret));
+  if (isAnthropicKey(provider, token.secret.view()))
+    request.headers.emplace_back("x-api-key", token.secret);
+  else if (!token.secret.empty())
+    request.headers.emplace_back("Authorization", net::bearer(token.secret));
   request.cancel = bounded.cancel;
   request.deadline = bounded.deadline;
   const auto response = net::requestCancellable(request, maxList);

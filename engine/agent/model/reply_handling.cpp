@@ -54,7 +54,12 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onBadReply(const ModelReply& reply
                 fmt::format("The model's answer broke off{}{}. Continue with a follow-up prompt if needed.",
                             reply.failureDetail.empty() ? "" : ": ", reply.failureDetail),
                 cut ? Error::StreamInterrupted : Error::ModelError);
-  return waitOrEnd(failureOf(reply, kind), *ending.error, std::move(ending));
+  const RetryFailure failure = failureOf(reply, kind);
+  if (failure.failure == FailureClass::server && saysTheSame(reply.text, 2)) {
+    status_.gaveUp(failure.failure);
+    return ending;
+  }
+  return waitOrEnd(failure, *ending.error, std::move(ending));
 }
 
 Result<ModelCaller::MaybeEnding> ModelCaller::onUnreadableCall(const ModelReply& reply) {

@@ -53,6 +53,15 @@ TEST(ModelAnswers, TellsOfAnErrorInsideAnAnswer) {
   }
 }
 
+// Each try is paid for.
+TEST(ModelAnswers, TheSameBrokenAnswerIsNotBoughtForMinutes) {
+  ScriptedModel model({});
+  model.otherwise(test::say("Half an ans").finish("network_error"));
+  TestRun run(model, Protocol::openaiChatCompletions);
+  EXPECT_EQ(run.ask("Go.").reason, "provider_error");
+  EXPECT_EQ(model.requests().size(), 3u);
+}
+
 TEST(ModelAnswers, ARefusalIsNotAskedForAgain) {
   ScriptedModel model(
       {test::ModelAnswer().raw(R"(data: {"choices":[{"index":0,"delta":{"refusal":"I won't"}}]})"
