@@ -7,6 +7,7 @@
 #include "engine/auth/sign_in_helper.h"
 #include "engine/base/files/test_folder.h"
 #include "engine/base/system/clock.h"
+#include "engine/config/connections/provider_definition.h"
 
 namespace tarv {
 namespace {
@@ -133,9 +134,10 @@ TEST_F(CommandTokensTest, WhoGivesUpTakesNothingFromTheOthers) {
   EXPECT_EQ(runs(), 1u);
 }
 
-TEST_F(CommandTokensTest, TheTableHolds32Connections) {
-  for (int i = 0; i < 32; ++i) (void)tokens.obtain(connection("exit " + std::to_string(i)), within(0));
-  EXPECT_EQ(tokens.obtain(connection("exit 99"), within(0)).error(), Error::TooManyConnections);
+TEST_F(CommandTokensTest, TheTableHoldsAllConfiguredConnections) {
+  for (std::size_t i = 0; i < mostConfiguredProviders; ++i)
+    (void)tokens.obtain(connection("exit " + std::to_string(i)), within(0));
+  EXPECT_EQ(tokens.obtain(connection("exit x"), within(0)).error(), Error::TooManyConnections);
   EXPECT_EQ(tokens.obtain(connection("exit 1"), {}).error(), Error::HelperFailed);
 }
 

@@ -81,9 +81,9 @@ TEST_F(Credentials, TheStatusSaysWhatToDo) {
   EXPECT_EQ(missing({.provider = {ProviderKind::google, {}, {}}}),
             "Saved credential storage is unavailable. Check the saved credential, then retry.");
   home.set("AI_GATEWAY_API_KEY", "two\nkeys");
-  EXPECT_EQ(
-      missing({}),
-      "The API key holds a line break or another character that can't be sent. Check AI_GATEWAY_API_KEY.");
+  EXPECT_EQ(missing({}),
+            "The API key holds a blank, a line break or another character that can't be sent. Check "
+            "AI_GATEWAY_API_KEY.");
   home.set("AI_GATEWAY_API_KEY", "key");
   const CredentialStatus status = auth::summarizeStatus({});
   EXPECT_EQ(status.available, CredentialKind::aiGatewayApiKey);

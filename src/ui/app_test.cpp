@@ -178,6 +178,9 @@ TEST(TestApp, LooksAtEveryWindowAndOutlivesAMissingElement) {
   test.look_at(*test.window);
   EXPECT_EQ(test.text("switch"), "on");
   EXPECT_THROW(test.click("nothing"), std::runtime_error);
+  view.update(test.app, [](Toggles& toggles, Context<Toggles>&) {
+    toggles.second.reset();
+  });  // else they keep each other
 }
 
 }  // namespace
