@@ -70,7 +70,7 @@ void applyOptions(LoadedSettings& out, const Settings& settings, const RunReques
 
 // Whether requests would go another way than the user's variables say.
 bool goesAstray(const LoadedSettings& out, const std::vector<SettingsNotice>& notices) {
-  const auto address = url::splitUrl(out.connection ? out.connection->baseUrl : "");
+  const auto address = out.connection ? url::splitUrl(out.connection->baseUrl) : url::splitUrl("");
   const bool local = address && net::hostIsLoopback(address->host);
   return std::ranges::any_of(notices, [&](const SettingsNotice& notice) {
     return (notice.kind == SettingsNoticeKind::unsupportedProxy && !local) ||
