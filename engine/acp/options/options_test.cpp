@@ -118,7 +118,7 @@ TEST_F(SessionOptions, AChoiceIsKeptWithTheSession) {
   EXPECT_EQ(stored().model.model, "small");
   EXPECT_EQ(stored().effort.name, "xhigh");
   EXPECT_EQ(server.session->permissionMode, PermissionMode::ask);
-  EXPECT_THAT(home.readSettings(), HasSubstr(R"("permission_mode":"ask")"));
+  EXPECT_THAT(home.readSettings(), HasSubstr(R"("permission_mode": "ask")"));
   EXPECT_THAT(server.pickers.told, HasSubstr(R"("id":"effort")"));
 }
 
