@@ -48,11 +48,14 @@ int main() {
   test::ScriptedModel model({});
   model.otherwise([](const test::ModelRequest& request) {
     const bool works = request.body.contains("Read it") && request.toolResults().size() < calls;
-    return works ? test::call("read_file", R"({"path":"notes.txt"})") : test::say("Hello, Ada.");
+    return works ? test::call("read_file",
+                              fmt::format(R"({{"path":"notes{}.txt"}})", request.toolResults().size()))
+                 : test::say("Hello, Ada.");
   });
   const TestFolder home;
   (void)fs::makeDir(home.folder(), ".tarv", 0700);
-  home.write("notes.txt", std::string(2000, 'x') + "\n");
+  for (std::size_t i = 0; i < calls; ++i)
+    home.write(fmt::format("notes{}.txt", i), std::string(2000, 'x') + "\n");
   home.write(".tarv/settings.json",
              fmt::format(R"({{"provider":"local","models":{{"local":"scripted"}},"providers":{{"local":)"
                          R"({{"protocol":"openai-responses","base_url":"{}","auth":{{"type":"none"}}}}}}}})",
