@@ -101,6 +101,22 @@ float RoundRect::coverage(int px, int py) const {
   return along(rect_.x, rect_.right(), px) * along(rect_.y, rect_.bottom(), py);
 }
 
+namespace {
+
+// Where a row of `shape` is covered whole, inside `box` and the clip's own corners.
+std::pair<int, int> solid_part(const RoundRect& shape, const RasterClip& clip, const PixelRect& box, int y) {
+  auto [left, right] = shape.solid(y);
+  if (clip.round.is_set()) {
+    const auto [a, z] = clip.round.solid(y);
+    left = std::max(left, a);
+    right = std::min(right, z);
+  }
+  left = std::clamp(left, box.left, box.right);
+  return {left, std::clamp(right, left, box.right)};
+}
+
+}  // namespace
+
 void fill_quad(Pixels to, const RasterClip& clip, Rect rect, const Quad& quad) {
   const PixelRect box = clip.box.intersection(
       {static_cast<int>(std::floor(rect.x)), static_cast<int>(std::floor(rect.y)),
@@ -129,14 +145,7 @@ void fill_quad(Pixels to, const RasterClip& clip, Rect rect, const Quad& quad) {
   };
   for (int y = box.top; y < box.bottom; y++) {
     std::uint32_t* row = to.data + static_cast<std::ptrdiff_t>(y) * to.width;
-    auto [left, right] = inner.solid(y);
-    if (clip.round.is_set()) {
-      const auto [a, z] = clip.round.solid(y);
-      left = std::max(left, a);
-      right = std::min(right, z);
-    }
-    left = std::clamp(left, box.left, box.right);
-    right = std::clamp(right, left, box.right);
+    const auto [left, right] = solid_part(inner, clip, box, y);
     const auto slow = [&](int begin, int end) {
       for (int x = begin; x < end; x++) {
         float outside = outer.coverage(x, y);
@@ -296,14 +305,7 @@ namespace {
 void draw_row(Pixels to, const RasterClip& clip, const PixelRect& box, int y, const std::uint32_t* source,
               float opacity, const RoundRect& shape) {
   std::uint32_t* row = to.data + static_cast<std::ptrdiff_t>(y) * to.width;
-  auto [left, right] = shape.solid(y);
-  if (clip.round.is_set()) {
-    const auto [a, z] = clip.round.solid(y);
-    left = std::max(left, a);
-    right = std::min(right, z);
-  }
-  left = std::clamp(left, box.left, box.right);
-  right = std::clamp(right, left, box.right);
+  const auto [left, right] = solid_part(shape, clip, box, y);
   const auto slow = [&](int begin, int end) {
     for (int x = begin; x < end; x++) {
       float cover = opacity * shape.coverage(x, y);
