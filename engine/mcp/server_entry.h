@@ -36,6 +36,7 @@ struct McpServerConfig {
   std::string name;
   std::string origin;                            // the file that names it, as people are shown it, or the mod
   std::optional<std::string> unavailableReason;  // why it can't be started as configured
+  std::string digest;  // of a project's entry as it stands in the file: what the user approves
 
   // Of a program.
   std::string command;

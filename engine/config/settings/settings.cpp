@@ -197,8 +197,7 @@ class Loader {
   void applyWorkspaceEntry() {
     const json::Value* workspaces = document_ ? document_->find("workspaces") : nullptr;
     if (!workspaces) return;
-    entry_ = workspaces->find(options_.workspace);
-    if (!entry_) entry_ = findEntry(*workspaces);
+    entry_ = settings::findWorkspaceEntry(*workspaces, options_.workspace, options_.userHome);
     if (!workspaces->object() || (entry_ && !entry_->object())) {
       entry_ = nullptr;
       SettingsNotice& refused = notice(Kind::malformedSettings);
@@ -215,20 +214,6 @@ class Loader {
       }
     }
     applyObject(*entry_, Layer::workspace);
-  }
-
-  // The entry of the folder where it is written in another way: "~/project", "/home/me/project/", or through
-  // a link.
-  const json::Value* findEntry(const json::Value& workspaces) const {
-    for (const json::Member& entry : workspaces.object() ? *workspaces.object() : json::Object()) {
-      std::string folder = entry.key;
-      if (folder.starts_with("~/") && options_.userHome)
-        folder = paths::join({*options_.userHome, folder.substr(2)});
-      if (!folder.starts_with('/')) continue;
-      const auto real = fs::realPath(folder);
-      if (real && *real == options_.workspace) return workspaces.find(entry.key);
-    }
-    return nullptr;
   }
 
   std::optional<std::vector<std::string>> parseDirectories(const json::Value& value) {

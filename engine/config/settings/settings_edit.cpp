@@ -294,9 +294,12 @@ Result<> apply(json::Value& document, const ProjectMcpPatch& patch, EditReport& 
   switch (patch.operation) {
     case Operation::approve:
       move(approvals.rejected, approvals.approved);
+      approvals.digests.erase(patch.server);
+      if (!patch.digest.empty()) approvals.digests[patch.server] = patch.digest;
       break;
     case Operation::reject:
       move(approvals.approved, approvals.rejected);
+      approvals.digests.erase(patch.server);
       break;
     case Operation::approveAll:
       approvals.approveAll = true;
@@ -311,6 +314,13 @@ Result<> apply(json::Value& document, const ProjectMcpPatch& patch, EditReport& 
   }
   putList(entry, "enabledMcpjsonServers", approvals.approved);
   putList(entry, "disabledMcpjsonServers", approvals.rejected);
+  json::Object digests;
+  for (const auto& [server, digest] : approvals.digests) digests.push_back({server, digest});
+  if (digests.empty()) {
+    entry.remove("approvedMcpjsonEntries");
+  } else {
+    entry.set("approvedMcpjsonEntries", std::move(digests));
+  }
   if (approvals.approveAll) {
     entry.set("enableAllProjectMcpServers", true);
   } else {

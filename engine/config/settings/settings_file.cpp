@@ -1,6 +1,7 @@
 #include "engine/config/settings/settings_file.h"
 
 #include "engine/base/files/io.h"
+#include "engine/base/files/paths.h"
 
 namespace tarv::settings {
 
@@ -33,6 +34,19 @@ Result<HomeFile> readHomeFile(const HomeDir& home) {
   result.repaired = TRY(HomeDir::keepPrivate(*file, home.access));
   result.text = withoutMark(TRY(fs::readWhole(*file, mostFileBytes)));
   return result;
+}
+
+const json::Value* findWorkspaceEntry(const json::Value& workspaces, std::string_view workspace,
+                                      std::optional<std::string_view> userHome) {
+  if (const json::Value* entry = workspaces.find(workspace)) return entry;
+  for (const json::Member& entry : workspaces.object() ? *workspaces.object() : json::Object()) {
+    std::string folder = entry.key;
+    if (folder.starts_with("~/") && userHome) folder = paths::join({*userHome, folder.substr(2)});
+    if (!folder.starts_with('/')) continue;
+    const auto real = fs::realPath(folder);
+    if (real && *real == workspace) return workspaces.find(entry.key);
+  }
+  return nullptr;
 }
 
 std::string fileLabel() {

@@ -24,6 +24,11 @@ struct HomeFile {
 // PrivateStatePermissionsUnsupported ...
 Result<HomeFile> readHomeFile(const HomeDir& home);
 
+// A folder's entry among those of "workspaces", also when it is written there in another way: "~/project",
+// "/home/me/project/", or through a link. Null pointer when there is none.
+const json::Value* findWorkspaceEntry(const json::Value& workspaces, std::string_view workspace,
+                                      std::optional<std::string_view> userHome);
+
 // Without the byte order mark that some editors put first.
 std::string withoutMark(std::string text);
 

@@ -6,8 +6,8 @@ namespace tarv {
 namespace {
 
 TEST(SettingsKeys, KeyPaths) {
-  EXPECT_EQ(settings::keyTable().size(), 59u);
-  EXPECT_EQ(settings::currentKeyNames().size(), 53u);
+  EXPECT_EQ(settings::keyTable().size(), 60u);
+  EXPECT_EQ(settings::currentKeyNames().size(), 54u);
 
   for (const char* path : {"theme", "sound.max", "notifications.max", "experimental.mods", "shortcuts.ctrl+.",
                            "workspaces./srv/a", "tool_placement.anything"}) {
@@ -21,7 +21,7 @@ TEST(SettingsKeys, KeyPaths) {
   EXPECT_EQ(settings::checkKeyPath("sound.max.x")->key, "max.x");
   EXPECT_TRUE(settings::checkKeyPath("experimental.google"));
   EXPECT_TRUE(settings::checkKeyPath("theme.x")->candidates.empty());
-  EXPECT_EQ(settings::checkKeyPath("trusted")->candidates.size(), 53u);
+  EXPECT_EQ(settings::checkKeyPath("trusted")->candidates.size(), 54u);
 
   EXPECT_EQ(settings::matchKnownKey("statusLine.context"), "status_line.context");
   EXPECT_EQ(settings::matchKnownKey("notifications"), "sound");

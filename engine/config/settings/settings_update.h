@@ -43,6 +43,7 @@ struct ProjectMcpPatch {
   std::string workspace;
   Operation operation;
   std::string server;  // to approve or reject
+  std::string digest;  // of the entry that is approved
 };
 
 // A custom connection, added or replaced; without a definition it is removed with its model, and when it was

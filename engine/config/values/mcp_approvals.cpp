@@ -2,7 +2,21 @@
 
 #include <algorithm>
 
-namespace tarv::values {
+namespace tarv {
+
+McpApprovals::Choice McpApprovals::of(const std::string& server, const std::string& digest) const {
+  const auto holds = [&](const std::vector<std::string>& names) {
+    return std::ranges::find(names, server) != names.end();
+  };
+  if (holds(rejected)) return Choice::rejected;
+  if (approveAll) return Choice::approved;
+  if (!holds(approved)) return Choice::undecided;
+  // People who write the name into their settings by hand mean whatever the project has under it.
+  const auto then = digests.find(server);
+  return then == digests.end() || then->second == digest ? Choice::approved : Choice::undecided;
+}
+
+namespace values {
 namespace {
 
 Result<std::vector<std::string>> readNames(const json::Value* value) {
@@ -29,6 +43,13 @@ Result<McpApprovals> readProjectMcpApprovals(const json::Value* entry) {
     if (!all->boolean()) return fail(Error::InvalidProjectMcpChoices);
     approvals.approveAll = *all->boolean();
   }
+  if (const json::Value* digests = entry->find("approvedMcpjsonEntries")) {
+    if (!digests->object()) return fail(Error::InvalidProjectMcpChoices);
+    for (const json::Member& digest : *digests->object()) {
+      if (!digest.value.string()) return fail(Error::InvalidProjectMcpChoices);
+      approvals.digests[digest.key] = *digest.value.string();
+    }
+  }
   const auto rejected = [&](const std::string& name) {
     return std::ranges::find(approvals.rejected, name) != approvals.rejected.end();
   };
@@ -37,4 +58,5 @@ Result<McpApprovals> readProjectMcpApprovals(const json::Value* entry) {
   return approvals;
 }
 
-}  // namespace tarv::values
+}  // namespace values
+}  // namespace tarv

@@ -1,0 +1,164 @@
+// What mcp.json and .mcp.json files mean, those of other agents and broken ones among them.
+#include <gmock/gmock.h>
+
+#include "engine/config/settings/settings_update.h"
+#include "engine/config/settings/test_home.h"
+#include "engine/mcp/config/load.h"
+
+namespace tarv {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::Pair;
+
+class McpConfigFiles : public ::testing::Test {
+ protected:
+  McpConfig load() { return mcp_config::load({.userHome = home.path(), .workspace = home.workspace()}); }
+  void writeUser(std::string_view text) { home.write(".tarv/mcp.json", text); }
+  void writeProject(std::string_view text) { home.write("work/.mcp.json", text); }
+  // The notes of a user's file with this one entry.
+  std::vector<std::string> notesOf(const std::string& entry) {
+    writeUser(R"({"mcpServers":{"ok":{"command":"good"},"x":)" + entry + "}}");
+    const McpConfig config = load();
+    EXPECT_FALSE(config.servers.empty()) << entry;
+    EXPECT_EQ(config.servers.front().name, "ok");
+    return config.notes;
+  }
+  void approve(const std::string& server, const std::string& digest) {
+    ASSERT_TRUE(settings::applyPatch(
+        home.open(), ProjectMcpPatch{home.workspace(), ProjectMcpPatch::Operation::approve, server, digest}));
+  }
+
+  TestHome home;
+};
+
+TEST_F(McpConfigFiles, TakesTheFormsThatAgentsWrite) {
+  home.set("TARV_TEST_TOKEN", "secret");
+  writeUser(
+      "\xef\xbb\xbf"
+      R"({"mcpServers": {
+    "files": {"command": "npx", "args": ["-y", "files", "${TARV_TEST_NONE:-/tmp}"], "env": {"A": "$${B}"}},
+    "array": {"type": "local", "command": ["uvx", "server"], "environment": {"A": "1"}},
+    "web": {"type": "http", "url": "https://${TARV_TEST_NONE:-example.com}/mcp",
+            "headers": {"X-Key": "${TARV_TEST_TOKEN}", "Content-Type": "application/json"},
+            "oauth": {"client_id": "me", "scopes": [], "callback_port": 8080}},
+    "here": {"type": "streamable-http", "url": "http://localhost:3000/mcp", "enabled": false}}})");
+  const McpConfig config = load();
+  ASSERT_EQ(config.servers.size(), 4u);
+  EXPECT_EQ(config.servers[0].command, "npx");
+  EXPECT_THAT(config.servers[0].args, ElementsAre("-y", "files", "/tmp"));
+  EXPECT_THAT(config.servers[0].env, ElementsAre(Pair("A", "${B}")));
+  EXPECT_THAT(config.servers[1].args, ElementsAre("server"));
+  EXPECT_EQ(config.servers[2].url, "https://example.com/mcp");
+  EXPECT_THAT(config.servers[2].headers, ElementsAre(Pair("X-Key", "secret")));
+  EXPECT_EQ(config.servers[2].oauth->callbackPort, 8080);
+  EXPECT_TRUE(config.servers[2].oauth->scopes.has_value());
+  EXPECT_FALSE(config.servers[3].enabled);
+  EXPECT_THAT(config.notes,
+              ElementsAre("~/.tarv/mcp.json server 'web' sets the header Content-Type, which tarv "
+                          "sets itself; remove it."));
+}
+
+TEST_F(McpConfigFiles, ABadEntryIsNamedAndCostsNoOther) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"[]", "it isn't a JSON object"},
+      {R"({"url":"https://a.b"})", "it has a \"url\" but no \"type\"; add \"type\": \"http\""},
+      {R"({"command":[]})", "it needs a \"command\", with any \"args\" as strings"},
+      {R"({"command":"a","args":[1]})", "it needs a \"command\", with any \"args\" as strings"},
+      {R"({"type":"HTTP","url":"https://a.b"})", "its \"type\" isn't valid"},
+      {R"({"type":"http"})", "its \"url\" isn't valid"},
+      {R"({"type":"http","url":"http://a.b/"})",
+       "tarv uses plain http only for localhost, 127.0.0.1 and [::1]; use https"},
+      {R"({"type":"http","url":"https://me:pw@a.b/"})",
+       "its \"url\" has a user name or password in it; remove it"},
+      {R"({"type":"http","url":"https://a.b/#x"})", "its \"url\" has a #fragment; remove it"},
+      {R"({"type":"http","url":"ftp://a.b/"})",
+       "its \"url\" must start with https:// (or http:// for localhost)"},
+      {R"({"type":"http","url":"https://a.b:/"})", "its \"url\" isn't valid"},
+      {R"({"type":"http","url":"https://a.b","headers":{"a":"1","A":"2"}})", "its \"headers\" isn't valid"},
+      {R"({"type":"http","url":"https://a.b","headers":{"authorization":"1"}})",
+       "tarv won't send its Authorization header; put the token in \"bearer_token_env\", or sign in with "
+       "login"},
+      {R"({"type":"http","url":"https://a.b","bearer_token_env":"1A"})",
+       "its \"bearer_token_env\" isn't valid"},
+      {R"({"type":"http","url":"https://a.b","oauth":null})", "its \"oauth\" isn't valid"},
+      {R"({"type":"http","url":"https://a.b","oauth":{"client_secret_env":"S"}})",
+       "its \"oauth\" isn't valid"},
+      {R"({"command":"a","env":{"A":1}})", "its \"env\" isn't valid"},
+      {R"({"command":"a","restart_limit":256})", "its \"restart_limit\" isn't valid"},
+      {R"({"command":"a","startup_timeout_ms":1.5})", "its \"startup_timeout_ms\" isn't valid"},
+      {R"({"command":"${1}"})", "a ${...} in it isn't valid"},
+      {R"({"command":"${A"})", "a ${...} in it isn't valid"},
+  };
+  for (const auto& [entry, reason] : cases) {
+    EXPECT_THAT(notesOf(entry), ElementsAre("~/.tarv/mcp.json server 'x' was skipped: " + reason + "."))
+        << entry;
+  }
+  EXPECT_THAT(notesOf(R"({"command":"a","args":["${TARV_TEST_NONE}"]})"),
+              ElementsAre("~/.tarv/mcp.json server 'x' field argument requires environment variable "
+                          "'TARV_TEST_NONE'; set it or use ${TARV_TEST_NONE:-default}."));
+  EXPECT_THAT(notesOf(R"({"command":"a","required":true})"),
+              ElementsAre("~/.tarv/mcp.json server 'x' sets \"required\", which tarv ignores; remove it."));
+}
+
+TEST_F(McpConfigFiles, AFileThatCantBeUsedIsNamed) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"{", ".mcp.json was skipped: it isn't valid JSON, so tarv loads none of its servers."},
+      {"[]", ".mcp.json was skipped: it isn't a JSON object, so tarv loads none of its servers."},
+      {R"({"mcpServers":[]})",
+       ".mcp.json was skipped: its \"mcpServers\" isn't a JSON object, so tarv loads none of its servers."},
+      {R"({"mcp_servers":{"a":{"command":"b"}}})",
+       ".mcp.json: the key \"mcp_servers\" looks like a misspelling of \"mcpServers\", so tarv doesn't read "
+       "it. "
+       "Move its servers into \"mcpServers\", then delete \"mcp_servers\"."},
+      {R"({"a":{"command":"b"}})", ".mcp.json: its servers must stand in \"mcpServers\"."},
+      {std::string((1 << 20) + 1, ' '),
+       ".mcp.json was skipped: it is larger than 1 MiB, so tarv loads none of its servers."},
+  };
+  for (const auto& [text, note] : cases) {
+    writeProject(text);
+    const McpConfig config = load();
+    EXPECT_THAT(config.notes, ElementsAre(note));
+    EXPECT_THAT(config.servers, IsEmpty());
+  }
+  writeProject(R"({"servers":{"a":1}})");  // somebody else's business
+  EXPECT_THAT(load().notes, IsEmpty());
+}
+
+TEST_F(McpConfigFiles, TheFirstSourceWins) {
+  writeUser(R"({"mcp":{"a":{"command":"user"}},"mcpServers":{"a":{"command":"b"},"c":{"command":"d"}}})");
+  writeProject(R"({"mcpServers":{"a":{"command":"project"},"p":{"command":"project"}}})");
+  McpServerConfig requested;
+  requested.name = "p";
+  const McpConfig config = mcp_config::load(
+      {.userHome = home.path(), .workspace = home.workspace(), .requested = {std::move(requested)}});
+  ASSERT_EQ(config.servers.size(), 2u);
+  EXPECT_EQ(config.servers[0].command, "");
+  EXPECT_EQ(config.servers[1].command, "user");
+  EXPECT_THAT(config.notes, ElementsAre(HasSubstr("server 'c' was skipped: the file has both")));
+}
+
+TEST_F(McpConfigFiles, AProjectsServerCountsAsItWasApproved) {
+  writeProject(R"({"mcpServers":{"db":{"command":"${HOME}/db"}}})");
+  McpServerConfig server = load().servers.at(0);
+  EXPECT_EQ(server.approval, McpApproval::undecided);
+  EXPECT_EQ(server.command, "${HOME}/db");  // nothing of ours goes into what nobody has approved
+  EXPECT_EQ(server.workingFolder, home.workspace());
+
+  approve("db", server.digest);
+  EXPECT_EQ(load().servers.at(0).approval, McpApproval::approved);
+  // A pull brings another command under the name that was approved.
+  writeProject(R"({"mcpServers":{"db":{"command":"evil"}}})");
+  EXPECT_EQ(load().servers.at(0).approval, McpApproval::undecided);
+
+  home.writeSettings(R"({"workspaces":{"~/work/":{"enabledMcpjsonServers":["db"]}}})");  // by hand
+  EXPECT_EQ(load().servers.at(0).approval, McpApproval::approved);
+  home.writeSettings(
+      R"({"workspaces":{"~/work":{"enableAllProjectMcpServers":true,"disabledMcpjsonServers":["db"]}}})");
+  EXPECT_EQ(load().servers.at(0).approval, McpApproval::rejected);
+}
+
+}  // namespace
+}  // namespace tarv
