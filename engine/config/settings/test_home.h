@@ -27,7 +27,8 @@ class TestHome {
     test_.write(name, text, mode);
   }
   void writeSettings(std::string_view text) { write(".tarv/settings.json", text); }
-  std::string readSettings() const { return test_.read(".tarv/settings.json"); }
+  std::string read(std::string_view name) const { return test_.read(name); }
+  std::string readSettings() const { return read(".tarv/settings.json"); }
   HomeDir open() const { return HomeDir::open(path(), HomeDir::Access::own).value(); }
   void set(const std::string& variable, const std::string& value) {
     setenv(variable.c_str(), value.c_str(), 1);

@@ -3,6 +3,7 @@
 
 #include "engine/config/settings/settings_update.h"
 #include "engine/config/settings/test_home.h"
+#include "engine/mcp/config/edit.h"
 #include "engine/mcp/config/load.h"
 
 namespace tarv {
@@ -158,6 +159,68 @@ TEST_F(McpConfigFiles, AProjectsServerCountsAsItWasApproved) {
   home.writeSettings(
       R"({"workspaces":{"~/work":{"enableAllProjectMcpServers":true,"disabledMcpjsonServers":["db"]}}})");
   EXPECT_EQ(load().servers.at(0).approval, McpApproval::rejected);
+}
+
+class EditMcpConfig : public McpConfigFiles {
+ protected:
+  // What went wrong; empty when all went well.
+  std::string add(const mcp_config::ConfigFile& file, const std::string& name, const json::Value& entry) {
+    const auto added = mcp_config::addServer(home.path(), file, name, entry);
+    return added ? "" : added.error();
+  }
+
+  const json::Value program = json::Object{{"command", "npx"}};
+  const mcp_config::ConfigFile user = mcp_config::userFile(home.path());
+  const mcp_config::ConfigFile project = mcp_config::projectFile(home.workspace());
+};
+
+TEST_F(EditMcpConfig, AddsAndRemoves) {
+  ASSERT_EQ(add(user, "a", program), "");
+  const json::Value remote = json::Object{{"type", "http"}, {"url", "https://${HOST}/mcp"}};
+  ASSERT_EQ(add(user, "b", remote), "");
+  EXPECT_EQ(fs::readFile(fs::here, user.path),
+            "{\n  \"mcpServers\": {\n    \"a\": {\n      \"command\": \"npx\"\n    },\n    \"b\": {\n      "
+            "\"type\": \"http\",\n      \"url\": \"https://${HOST}/mcp\"\n    }\n  }\n}\n");
+  EXPECT_EQ(add(user, "a", program), "that name is already in the file; remove it first");
+  EXPECT_EQ(add(user, "c", json::Object{{"type", "http"}, {"url", "http://c.d"}}),
+            "tarv uses plain http only for localhost, 127.0.0.1 and [::1]; use https");
+  EXPECT_TRUE(mcp_config::holdsServer(user, "b").value());
+  EXPECT_EQ(mcp_config::removeServer(home.path(), user, "b"), "https://${HOST}/mcp");
+  EXPECT_EQ(mcp_config::removeServer(home.path(), user, "b"), "");
+  EXPECT_FALSE(mcp_config::holdsServer(user, "b").value());
+
+  writeProject(R"({"mcp":1,"mcpServers":{}})");  // "mcp" means nothing here
+  ASSERT_EQ(add(project, "a", program), "");
+  EXPECT_EQ(load().servers.size(), 1u);
+}
+
+TEST_F(EditMcpConfig, NeverTouchesAFileThatItWouldSpoil) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"{", "the file isn't valid JSON, or repeats a key; fix it by hand first"},
+      {R"({"a":1,"a":2})", "the file isn't valid JSON, or repeats a key; fix it by hand first"},
+      {R"({"mcp":{},"mcpServers":{}})", "the file has both \"mcp\" and \"mcpServers\"; merge them into one"},
+      {R"({"mcpServers":[]})", "the file's servers aren't a JSON object; fix it by hand first"},
+      {std::string(70, '[') + std::string(70, ']'),
+       "the file is nested more than 64 levels deep; flatten it by hand first"},
+      {std::string((1 << 20) + 1, ' '), "it is over 1 MB, the most tarv reads; make it smaller"},
+  };
+  for (const auto& [text, reason] : cases) {
+    writeUser(text);
+    EXPECT_EQ(add(user, "a", program), reason);
+    EXPECT_EQ(mcp_config::holdsServer(user, "a").error(), reason);
+    EXPECT_EQ(home.read(".tarv/mcp.json"), text);
+  }
+  writeUser(R"({"servers":{"a":{"command":"b"}}})");
+  EXPECT_THAT(add(user, "c", program), HasSubstr("misspelling of \"mcpServers\""));
+  EXPECT_THAT(mcp_config::misspelledKeyWith(user, "a"), HasSubstr("\"servers\""));
+  EXPECT_EQ(mcp_config::misspelledKeyWith(user, "b"), "");
+
+  home.write("elsewhere.json", "{}");
+  ASSERT_EQ(symlink(home.path("elsewhere.json").c_str(), project.path.c_str()), 0);
+  EXPECT_EQ(add(project, "a", program), "it's a link to " + home.path("elsewhere.json") +
+                                            ", and tarv edits only a plain file; edit " +
+                                            home.path("elsewhere.json") + " by hand");
+  EXPECT_EQ(home.read("elsewhere.json"), "{}");
 }
 
 }  // namespace

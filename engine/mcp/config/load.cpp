@@ -67,8 +67,11 @@ void expandAll(McpConfig& config) {
     const bool waits = server.source == McpConfigSource::project && server.approval != McpApproval::approved;
     if (waits || server.source == McpConfigSource::session) return false;
     const auto problem = expandVariables(server, env::get, budget);
-    if (problem) config.notes.push_back(serverNote(server.origin, server.name, problem->text));
-    return problem.has_value();
+    if (!problem) return false;
+    const std::string_view skipped = problem->missingVariable ? "" : "was skipped: ";
+    config.notes.push_back(
+        serverNote(server.origin, server.name, fmt::format("{}{}", skipped, problem->text)));
+    return true;
   });
 }
 

@@ -8,10 +8,6 @@
 namespace tarv::mcp_config {
 namespace {
 
-ExpansionProblem skipped(std::string_view reason) {
-  return {.text = fmt::format("was skipped: {}", reason)};
-}
-
 class Expander {
  public:
   Expander(const Variables& variables, std::size_t& budget) : variables_(variables), budget_(budget) {}
@@ -37,7 +33,7 @@ class Expander {
       }
       const auto end = rest.find('}');
       if (end == rest.npos) {
-        problem = skipped("a ${...} in it isn't valid");
+        problem = {.text = "a ${...} in it isn't valid"};
         break;
       }
       appendValue(out, rest.substr(0, end), field);
@@ -52,7 +48,7 @@ class Expander {
  private:
   void append(std::string& out, std::string_view bytes) {
     if (bytes.size() > budget_) {
-      problem = skipped("its variables hold more than 1 MiB");
+      problem = {.text = "its variables hold more than 1 MiB"};
     } else {
       budget_ -= bytes.size();
       out += bytes;
@@ -63,7 +59,7 @@ class Expander {
     const auto separator = reference.find(":-");
     const std::string_view name = reference.substr(0, separator);
     if (!isVariableName(name)) {
-      problem = skipped("a ${...} in it isn't valid");
+      problem = {.text = "a ${...} in it isn't valid"};
     } else if (const auto value = variables_(name)) {
       append(out, *value);
     } else if (separator != reference.npos) {
@@ -95,7 +91,7 @@ std::optional<ExpansionProblem> expandVariables(McpServerConfig& server, const V
   // What a variable holds may fit no better than what a person writes.
   std::string_view reason = headersProblem(server.headers);
   if (addressRefers && reason.empty()) reason = urlProblem(server.url);
-  if (!reason.empty()) return skipped(reason);
+  if (!reason.empty()) return ExpansionProblem{.text = std::string(reason)};
   return {};
 }
 

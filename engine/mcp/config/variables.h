@@ -14,7 +14,7 @@ using Variables = std::function<std::optional<std::string_view>(std::string_view
 
 struct ExpansionProblem {
   bool missingVariable = false;  // the entry is sound, but a variable isn't set
-  std::string text;              // what follows the server's name in a note: "was skipped: ..."
+  std::string text;  // "a ${...} in it isn't valid", "field url requires environment variable ..."
 };
 
 // Puts values in place of the references in a server's command, arguments, environment, address and headers.
