@@ -83,7 +83,13 @@ std::string OAuthServer::accessToken() {
                    {"exp", nowSeconds() + script_.lifetime},
                    {"https://api.openai.com/auth", json::Object{{"chatgpt_account_id", script_.account}}}};
   secrets_.push_back(jwt(claims));
+  accessTokens_.insert(secrets_.back());
   return secrets_.back();
+}
+
+void OAuthServer::expireAccessTokens() {
+  const std::lock_guard lock(mutex_);
+  accessTokens_.clear();
 }
 
 std::string OAuthServer::returnAddress(const std::string& signInUrl, const std::string& error,
@@ -142,13 +148,42 @@ void OAuthServer::converse(Connection& connection) {
 OAuthServer::Answer OAuthServer::discovery() const {
   const json::Value document = json::Object{{"issuer", url()},
                                             {"device_authorization_endpoint", url() + "/device"},
+                                            {"authorization_endpoint", url() + "/authorize"},
                                             {"token_endpoint", url() + "/token"},
-                                            {"revocation_endpoint", url() + "/revoke"}};
+                                            {"registration_endpoint", url() + "/register"},
+                                            {"revocation_endpoint", url() + "/revoke"},
+                                            {"code_challenge_methods_supported", json::Array{"S256"}},
+                                            {"scopes_supported", json::Array{"offline_access", "read"}}};
   return {.body = json::toText(document)};
+}
+
+OAuthServer::Answer OAuthServer::answerMcp(const Request& request) const {
+  const std::string authorization = request.header("Authorization");
+  const std::string token = authorization.substr(std::min<std::size_t>(7, authorization.size()));
+  if (accessTokens_.contains(token)) {
+    return {.body = R"({"jsonrpc":"2.0","id":0,"error":{"code":-32601,"message":"unknown method"}})"};
+  }
+  const std::string error = token.empty() ? "" : "error=\"invalid_token\", ";
+  return {.status = 401,
+          .body = "{}",
+          .headers = fmt::format("WWW-Authenticate: Bearer {}resource_metadata=\"{}/.well-known/"
+                                 "oauth-protected-resource/mcp\", scope=\"read\"\r\n",
+                                 error, url())};
+}
+
+OAuthServer::Answer OAuthServer::registerClient(const Request& request) {
+  const auto client = json::parseObject(request.body);
+  const json::Value* addresses = client ? client->find("redirect_uris") : nullptr;
+  if (!addresses || !addresses->array() || addresses->array()->size() != 1)
+    return {.status = 400, .body = "{}"};
+  const std::string id = fmt::format("client-{}", ++serial_);
+  clients_[id] = *addresses->array()->front().string();
+  return {.status = 201, .body = json::toText(json::Object{{"client_id", id}})};
 }
 
 OAuthServer::Answer OAuthServer::answer(const Request& request, Connection& connection) {
   if (request.path == "/.well-known/openid-configuration") return discovery();
+  if (request.path == "/.well-known/oauth-authorization-server") return discovery();
   if (request.path == "/token") return answerToken(request, connection);
   const std::lock_guard lock(mutex_);
   if (request.path == "/device") {
@@ -164,6 +199,12 @@ OAuthServer::Answer OAuthServer::answer(const Request& request, Connection& conn
     refreshTokens_.erase(token);
     revoked_.push_back(token);
     return {.body = "{}"};
+  }
+  if (request.path == "/mcp") return answerMcp(request);
+  if (request.path == "/register") return registerClient(request);
+  if (request.path == "/.well-known/oauth-protected-resource/mcp" && script_.describesMcp) {
+    return {.body = json::toText(
+                json::Object{{"resource", mcpUrl()}, {"authorization_servers", json::Array{url() + "/"}}})};
   }
   if (request.path == "/userinfo") {
     return {.body = json::toText(json::Object{{"sub", script_.account}})};
@@ -221,6 +262,9 @@ OAuthServer::Answer OAuthServer::grant(const Fields& fields, const Request& requ
   } else if (type == "authorization_code") {
     const auto code = codes_.extract(value(fields, "code"));
     if (code) asked = code.mapped();
+    const auto client = clients_.find(value(asked, "client_id"));
+    if (client != clients_.end() && client->second != value(asked, "redirect_uri"))
+      return refuse("invalid_request");
     if (!code || challengeOf(value(fields, "code_verifier")) != value(asked, "code_challenge") ||
         value(fields, "redirect_uri") != value(asked, "redirect_uri"))
       return refuse("invalid_grant");

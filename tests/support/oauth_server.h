@@ -1,6 +1,6 @@
 // An authorization server on 127.0.0.1 that does what a test tells it to. It speaks for the maker's issuer,
-// OpenAI, xAI and Google alike: it checks what tarv must prove, replaces refresh tokens, and takes each of
-// them once.
+// OpenAI, xAI, Google and an MCP server alike: it checks what tarv must prove, replaces refresh tokens, and
+// takes each of them once.
 #pragma once
 
 #include <map>
@@ -26,11 +26,16 @@ class OAuthServer {
     bool wantsNonce = false;             // in the first DPoP proof
     std::string account = "account-1";
     int teams = 1;
+    bool describesMcp = true;  // the MCP server names its authorization server, as newer ones do
   };
 
   OAuthServer();
 
   std::string url() const { return server_.url(); }
+  // An MCP server that takes nobody without a token from here.
+  std::string mcpUrl() const { return url() + "/mcp"; }
+  // It takes none of the access tokens any more that were given out so far.
+  void expireAccessTokens();
   // The variables that lead tarv here.
   env::Map environment() const;
 
@@ -62,6 +67,8 @@ class OAuthServer {
   Answer answer(const Request& request, Connection& connection);
   Answer answerToken(const Request& request, Connection& connection);
   Answer discovery() const;
+  Answer answerMcp(const Request& request) const;
+  Answer registerClient(const Request& request);
   Answer grant(const Fields& fields, const Request& request);
   std::string newSecret(const std::string& kind);
   std::string accessToken();
@@ -71,7 +78,9 @@ class OAuthServer {
   int serial_ = 0;
   int polls_ = 0;
   std::set<std::string> refreshTokens_;  // that may be used
-  std::map<std::string, Fields> codes_;  // with what the sign-in address asked for
+  std::set<std::string> accessTokens_;
+  std::map<std::string, std::string> clients_;  // redirect addresses of registered ones
+  std::map<std::string, Fields> codes_;         // with what the sign-in address asked for
   std::map<std::string, int> counts_;
   std::vector<std::string> revoked_, secrets_;
   LoopbackServer server_;  // last: its threads use the rest

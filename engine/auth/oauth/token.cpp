@@ -39,17 +39,16 @@ void writeTokenForm(Form& form, const TokenForm& token, std::string_view resourc
   switch (token.kind) {
     case TokenForm::Kind::authorizationCode:
       form.add("grant_type", "authorization_code").add("code", token.value);
-      form.add("redirect_uri", token.redirectUri)
-          .add("code_verifier", token.second)
-          .add("resource", resource);
+      form.add("redirect_uri", token.redirectUri).add("code_verifier", token.second);
       break;
     case TokenForm::Kind::refresh:
-      form.add("grant_type", "refresh_token").add("refresh_token", token.value).add("resource", resource);
+      form.add("grant_type", "refresh_token").add("refresh_token", token.value);
       break;
     case TokenForm::Kind::revocation:
       form.add("token", token.value).add("token_type_hint", token.second);
       break;
   }
+  if (!resource.empty() && token.kind != TokenForm::Kind::revocation) form.add("resource", resource);
   if (client.method == ClientAuthMethod::clientSecretBasic) return;
   form.add("client_id", client.id);
   if (client.method == ClientAuthMethod::clientSecretPost) form.add("client_secret", client.secret);

@@ -43,7 +43,7 @@ struct TokenForm {
   std::string redirectUri = {};
 };
 
-// The whole body of a request for or about tokens. `resource` is the server that they are for.
+// The whole body of a request for or about tokens. `resource` is the server that they are for; may be empty.
 void writeTokenForm(Form& form, const TokenForm& token, std::string_view resource, const ClientAuth& client);
 // The Authorization header; empty unless the method is client_secret_basic.
 SecretString basicAuthHeader(const ClientAuth& client);

@@ -84,7 +84,9 @@ SecretString queryValue(std::string_view query, std::string_view name) {
 
 std::optional<Callback> readAnswer(std::string_view query) {
   Callback callback{.code = queryValue(query, "code"),
-                    .error = std::string(queryValue(query, "error").view())};
+                    .error = std::string(queryValue(query, "error").view()),
+                    .description = std::string(queryValue(query, "error_description").view()),
+                    .issuer = std::string(queryValue(query, "iss").view())};
   if (callback.code.empty() && callback.error.empty()) return {};
   return callback;
 }

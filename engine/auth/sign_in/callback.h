@@ -42,7 +42,9 @@ class BrowserVisit {
 
 struct Callback {
   SecretString code;
-  std::string error;  // the provider's word for a refusal, in place of a code
+  std::string error;        // the provider's word for a refusal, in place of a code
+  std::string description;  // its words about that; may be empty
+  std::string issuer;       // who answers, from those that say so
   std::optional<BrowserVisit> browser;
 };
 

@@ -41,7 +41,7 @@ std::optional<std::string> readText(const std::string& path, bool followLinks, s
 // What can't be read approves nothing.
 McpApprovals readApprovals(const Sources& sources) {
   if (!sources.userHome) return {};
-  const auto home = HomeDir::open(*sources.userHome, HomeDir::Access::read);
+  const auto home = HomeDir::open(*sources.userHome, HomeDir::Access::repair);
   const auto file = home ? settings::readHomeFile(*home) : fail(home.error());
   if (!file || !file->text) return {};
   const auto document = json::parseObject(*file->text);
@@ -85,6 +85,17 @@ std::string projectFilePath(std::string_view workspace) {
   return paths::join({workspace, projectFileName});
 }
 
+McpConfig loadProject(const Sources& sources) {
+  McpConfig config;
+  const auto text = readText(projectFilePath(sources.workspace), false, projectFileName, config);
+  if (!text) return config;
+  config = parseFile(*text, McpConfigSource::project, readApprovals(sources));
+  for (McpServerConfig& server : config.servers) {
+    if (server.transport == McpTransport::stdio) server.workingFolder = sources.workspace;
+  }
+  return config;
+}
+
 McpConfig load(Sources sources) {
   McpConfig config;
   config.servers = std::move(sources.requested);
@@ -93,13 +104,7 @@ McpConfig load(Sources sources) {
       add(config, parseFile(*text, McpConfigSource::user));
   }
   // LATER: the servers that installed mods bring.
-  if (const auto text = readText(projectFilePath(sources.workspace), false, projectFileName, config)) {
-    McpConfig project = parseFile(*text, McpConfigSource::project, readApprovals(sources));
-    for (McpServerConfig& server : project.servers) {
-      if (server.transport == McpTransport::stdio) server.workingFolder = sources.workspace;
-    }
-    add(config, std::move(project));
-  }
+  add(config, loadProject(sources));
   expandAll(config);
   for (const std::string& note : config.notes) log::trace("mcp", "{}", note);
   return config;

@@ -22,6 +22,9 @@ struct Sources {
 // two or three small files; starts nothing.
 McpConfig load(Sources sources);
 
+// The servers of the project's file alone, as they are written, with what the user approved of them.
+McpConfig loadProject(const Sources& sources);
+
 // Where the two files are.
 std::string userFilePath(std::string_view userHome);
 std::string projectFilePath(std::string_view workspace);
