@@ -5,6 +5,7 @@
 #include "engine/agent/run_support.h"
 #include "engine/base/error_text.h"
 #include "engine/base/files/paths.h"
+#include "engine/base/secrets/redact.h"
 #include "engine/base/system/env.h"
 #include "engine/base/text/display_text.h"
 #include "engine/base/text/text.h"
@@ -220,6 +221,10 @@ Result<> AskRun::keepBinding() {
 
 Result<> AskRun::finish(AskResult& result, AskTools& tools, TurnResult turn) {
   output_.endAnswer();
+  for (const std::string& command : tools.runningCommands()) {
+    output_.notice("system", "neutral",
+                   "Ended with tarv: " + text::collapseToOneLine(redact::redactSecrets(command), 200));
+  }
   result.steps = turn.steps;
   result.usage = turn.usage;
   if (turn.end == TurnEnd::completed && turn.message.empty()) {

@@ -3,6 +3,7 @@
 #include "engine/base/secrets/redact.h"
 #include "engine/base/system/env.h"
 #include "engine/base/text/display_text.h"
+#include "engine/sessions/open.h"
 #include "engine/shell/rows.h"
 #include "engine/tools/call_titles.h"
 #include "engine/tools/dispatch.h"
@@ -59,6 +60,7 @@ RunTools::RunTools(const Setup& setup)
 
 ProjectInstructions RunTools::beginTurn(std::span<const ConversationFrame> history, const UserInput& prompt) {
   reviewer_.beginTurn(history, prompt);
+  if (!std::exchange(numbered_, true)) shellSessions_.numberAfter(sessions::shellSessionsOf(history));
   offered_.clear();
   for (const ToolDef& tool : tools_) {
     if (!permissions_.neverAllows(tool.name(), permissionMode())) offered_.push_back(tool);
@@ -85,7 +87,8 @@ std::optional<std::string> RunTools::sessionTitle(const ToolCall& call) const {
   if (!tool || tool->kind != ToolKind::command) return std::nullopt;
   const auto arguments = json::parse(call.arguments);
   const std::string* id = arguments ? json::stringMember(*arguments, "session_id") : nullptr;
-  if (!id) return std::nullopt;
+  // A command is named as such, whatever else stands beside it.
+  if (!id || json::textMember(*arguments, "action") == "run") return std::nullopt;
   const std::string command = shellSessions_.commandOf(*id).value_or("");
   if (command.empty()) return "session " + text::truncateWithEllipsis(*id, 112);
   return redact::shortened(tools::normalizeWorkingDirPrefix(command, base_.settings.workspace), 120);

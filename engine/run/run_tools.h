@@ -28,6 +28,8 @@ class RunTools : public TurnTools {
   // The user's rules that hold for all of the next turn, which answers this prompt.
   ProjectInstructions beginTurn(std::span<const ConversationFrame> history, const UserInput& prompt);
   std::span<const ToolDef> all() const { return tools_; }
+  // Commands that go on in the background; they end with this.
+  std::vector<std::string> runningCommands() const { return shellSessions_.running(); }
 
   std::span<const ToolDef> offered() const override { return offered_; }
   std::string_view workspace() const override { return base_.settings.workspace; }
@@ -62,6 +64,7 @@ class RunTools : public TurnTools {
   std::optional<SessionRules> rules_;
   ReadRegistry reads_;
   ShellSessionRegistry shellSessions_;
+  bool numbered_ = false;  // its ids go on behind the conversation's
   ToolContext context_;  // what all calls have in common
 };
 

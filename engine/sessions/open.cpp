@@ -113,7 +113,7 @@ Result<RunSession> openRunSession(const std::optional<std::string>& userHome, st
   return run;
 }
 
-std::vector<std::string> shellSessionsOf(const std::vector<ConversationFrame>& history) {
+std::vector<std::string> shellSessionsOf(std::span<const ConversationFrame> history) {
   std::vector<std::string> ids;
   auto collect = [&](std::string_view text) {
     constexpr std::string_view prefix = "shell-";

@@ -32,6 +32,6 @@ Result<RunSession> openRunSession(const std::optional<std::string>& userHome, st
                                   const std::optional<ResumeTarget>& resume, const SessionSettings& settings);
 
 // The shell sessions that a conversation still refers to: "shell-ab12".
-std::vector<std::string> shellSessionsOf(const std::vector<ConversationFrame>& history);
+std::vector<std::string> shellSessionsOf(std::span<const ConversationFrame> history);
 
 }  // namespace tarv::sessions

@@ -2,13 +2,15 @@
 
 #include "engine/base/system/clock.h"
 #include "engine/base/system/trace.h"
+#include "engine/shell/start_output.h"
 #include "engine/shell/test_hooks.h"
 
 namespace tarv::shell {
 
 namespace {
 
-constexpr std::int64_t graceMs = 800;       // from the first signal to the last one
+// From the first signal to the last one: git removes its locks, Terraform and others theirs.
+constexpr std::int64_t usualGraceMs = 4000;
 constexpr std::int64_t settleMs = 5000;     // for the pipes to close after it
 constexpr std::size_t readBytes = 1 << 20;  // what a pipe holds at most
 
@@ -20,7 +22,10 @@ constexpr std::uint64_t drainBytes = (2 << 20) - 1;
 class Collection {
  public:
   Collection(const CommandRun& run, process::Child child)
-      : run_(run), child_(std::move(child)), buffer_(std::make_unique_for_overwrite<char[]>(readBytes)) {
+      : run_(run),
+        child_(std::move(child)),
+        start_(run.begins),
+        buffer_(std::make_unique_for_overwrite<char[]>(readBytes)) {
     native::widenPipe(child_.output());
     native::widenPipe(child_.errorOutput());
     if (run.timeoutMs) deadline_ = started_ + static_cast<std::int64_t>(std::min(*run.timeoutMs, forever));
@@ -41,6 +46,7 @@ class Collection {
       if (drains) drained_ += got;
       if (drains && interrupted()) {
         incomplete_ |= got > 0;
+        traceDrain(stopped() ? "cancelled" : "deadline", got > 0);
         if (stopped()) child_.terminate(true);  // what the command left running goes too
         break;
       }
@@ -52,7 +58,9 @@ class Collection {
     incomplete_ |= testHooks::isSet("TARV_TEST_COMMAND_OUTPUT_INCOMPLETE_AFTER_EXIT");
     return {.status = status_.value_or(process::ExitStatus{process::ExitStatus::Kind::indeterminate, 0}),
             .reason = reason_,
-            .outputIncomplete = incomplete_};
+            .outputIncomplete = incomplete_,
+            .begun = start_.begun(),
+            .leftOpen = {std::move(child_.output()), std::move(child_.errorOutput())}};
   }
 
  private:
@@ -70,7 +78,17 @@ class Collection {
       return true;
     }
     if (!status_ || reason_ != EndReason::natural) return false;
-    return drained_ > drainBytes || drainWaited_ >= drainWaitMs;
+    const bool full = drained_ > drainBytes;
+    if (!full && drainWaited_ < drainWaitMs) return false;
+    traceDrain(full ? "byte_limit" : "wait_limit", false);
+    return true;
+  }
+
+  void traceDrain(std::string_view reason, bool cut) const {
+    log::trace("core",
+               "captured command output drain stopped after natural completion reason={} bytes={} waited_ms={} "
+               "output_cut={}",
+               reason, drained_, drainWaited_, cut);
   }
 
   // How long nothing needs to be looked at but what the handles tell.
@@ -80,7 +98,7 @@ class Collection {
       end = deadline_;
       if (status_) end = std::min(end, now + drainWaitMs - drainWaited_);
     } else {
-      end = terminatedAt_ + (final_ ? settleMs : graceMs);
+      end = terminatedAt_ + (final_ ? settleMs : graceMs_);
     }
     return end == INT64_MAX ? -1 : std::max<std::int64_t>(end - now, 0);
   }
@@ -92,7 +110,8 @@ class Collection {
       pipe.close();
       return 0;
     }
-    if (run_.output) run_.output(stream, {buffer_.get(), *got});
+    const std::string_view text = start_.commandsPart(stream, {buffer_.get(), *got});
+    if (run_.output && !text.empty()) run_.output(stream, text);
     return *got;
   }
 
@@ -102,9 +121,10 @@ class Collection {
       if (status_ || !interrupted()) return;
       reason_ = stopped() ? EndReason::stopped : EndReason::timedOut;
       terminatedAt_ = now;
-      final_ = reason_ == EndReason::timedOut || run_.kill.cancelled();
-    } else if (!final_ && (run_.kill.cancelled() || now - terminatedAt_ >= graceMs)) {
+      final_ = run_.kill.cancelled();
+    } else if (!final_ && (run_.kill.cancelled() || now - terminatedAt_ >= graceMs_)) {
       final_ = true;
+      terminatedAt_ = now;
     } else {
       return;
     }
@@ -114,14 +134,16 @@ class Collection {
 
   // What ignored the first signal, or was started after it.
   void endTheRest() {
-    while (!final_ && !native::sessionIsEmpty(child_.pid()) && clock::monotonicMs() - terminatedAt_ < graceMs)
+    while (!final_ && !native::sessionIsEmpty(child_.pid()) && clock::monotonicMs() - terminatedAt_ < graceMs_)
       clock::sleepMs(10);
     child_.terminate(true);
   }
 
   const CommandRun& run_;
   process::Child child_;
+  StartOutput start_;
   std::unique_ptr<char[]> buffer_;
+  const std::int64_t graceMs_ = testHooks::milliseconds("TARV_TEST_SHELL_GRACE_MS", 0, usualGraceMs);
   std::int64_t started_ = clock::monotonicMs();
   std::int64_t deadline_ = INT64_MAX;
   std::optional<process::ExitStatus> status_;

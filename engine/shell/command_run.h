@@ -2,6 +2,7 @@
 // that it started when it is stopped or its time is up.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <functional>
 #include <optional>
@@ -18,6 +19,7 @@ struct CommandRun {
   std::vector<std::string> arguments;
   std::string folder;
   env::Map environment;
+  std::string_view begins;  // what it writes before its own output; empty: nothing
   std::optional<std::uint64_t> timeoutMs;
   CancelToken stop;  // ends it, with a moment to clean up
   CancelToken kill;  // ends it at once
@@ -30,6 +32,9 @@ struct CommandEnd {
   process::ExitStatus status;
   EndReason reason = EndReason::natural;
   bool outputIncomplete = false;
+  bool begun = true;  // false: the shell's startup files ended before the command
+  // Held by programs that go on in the background. A pipe that nobody reads would stop them.
+  std::array<native::Handle, 2> leftOpen = {};
 };
 
 // Errors: the command could not be started.

@@ -2,23 +2,36 @@
 
 #include <fmt/format.h>
 
+#include <ranges>
+
 #include "engine/base/files/files.h"
 #include "engine/base/text/escape.h"
 #include "engine/base/text/text.h"
 #include "engine/config/values/value_words.h"
 #include "native/folders.h"
 #include "native/paths.h"
+#include "native/process.h"
 
 namespace tarv::shell {
 
 namespace {
 
-constexpr std::string_view fallbackShell = "/bin/bash";
-
 // Aliases and traps of the user's startup files must not change what a command means.
 constexpr std::string_view zshGuard =
     "(( ${+functions[builtin]} )) && \\unfunction builtin; \\builtin unsetopt equals; ";
 constexpr std::string_view zshTrapGuard = "\\builtin trap - TERM; ";
+constexpr std::string_view tellBegin =
+    "\\builtin printf '\\001tarv\\002'; \\builtin printf '\\001tarv\\002' >&2; ";
+// With "alias rm='rm -i'" nothing would be deleted, and nothing reported.
+constexpr std::string_view bashAliasGuard =
+    R"(for tarv_a in "${!BASH_ALIASES[@]}"; do \builtin type -P -- "$tarv_a" >/dev/null && )"
+    R"(\builtin unalias -- "$tarv_a"; done; \builtin unset tarv_a; )";
+constexpr std::string_view zshAliasGuard =
+    R"(for tarv_a in "${(@k)aliases}"; do \builtin whence -p -- "$tarv_a" >/dev/null && )"
+    R"(\builtin unalias -- "$tarv_a"; done; )"
+    R"(for tarv_a in "${(@k)galiases}"; do \builtin unalias -- "$tarv_a"; done; \builtin unset tarv_a; )";
+// Read only when the aliases are as they shall be. The command is the first argument.
+constexpr std::string_view runArgument = R"(\builtin eval "\builtin shift; $1")";
 constexpr std::string_view powerShellStart =
     "try { [Console]::OutputEncoding = [System.Text.UTF8Encoding]::new($false); $OutputEncoding = "
     "[Console]::OutputEncoding } catch {}; ";
@@ -28,6 +41,22 @@ constexpr std::string_view powerShellEnd =
 bool isProgram(std::string_view path) {
   auto info = fs::statTarget(fs::here, path);
   return info && info->isFile() && (info->mode & 0111) != 0;
+}
+
+// Login shells set PATH anew. The folders that tarv itself was started with, such as an active environment's,
+// stand first again where the start-up files have dropped them.
+std::string restorePath() {
+  std::vector<std::string_view> folders;
+  for (std::string_view rest = env::get("PATH").value_or(""); !rest.empty();) {
+    const std::string_view folder = text::next(rest, ':');
+    if (paths::isAbsolute(folder)) folders.push_back(folder);
+  }
+  std::string text;
+  for (const std::string_view folder : folders | std::views::reverse) {
+    const std::string quoted = text::quoteArgument(folder);
+    text += fmt::format(R"(case ":${{PATH}}:" in *:{0}:*) ;; *) PATH={0}:"${{PATH}}";; esac; )", quoted);
+  }
+  return text;
 }
 
 // The session whose command this engine itself is.
@@ -43,58 +72,66 @@ std::optional<ShellKind> parseShellName(std::string_view path) {
   std::string_view name = paths::name(path);
   if (name == "bash") return ShellKind::bash;
   if (name == "zsh") return ShellKind::zsh;
+  if (name == "sh") return ShellKind::posix;
   if (text::equalsIgnoreCase(name, "pwsh") || text::equalsIgnoreCase(name, "powershell"))
     return ShellKind::powerShell;
   return std::nullopt;
 }
 
 Result<ShellChoice> defaultChoice(std::string_view loginShell, std::optional<CommandProfile> profile) {
-  bool known = paths::isAbsolute(loginShell) && parseShellName(loginShell) && isProgram(loginShell);
-  std::string_view path = known ? loginShell : fallbackShell;
-  if (!isProgram(path)) return fail(Error::MissingLoginShell);
-  return ShellChoice{.path = std::string(path), .profile = profile.value_or(CommandProfile::user)};
+  // The model writes for these; fish or PowerShell would read its commands otherwise.
+  const auto kind = parseShellName(loginShell);
+  const bool known = paths::isAbsolute(loginShell) && (kind == ShellKind::bash || kind == ShellKind::zsh);
+  ShellChoice choice{.path = std::string(loginShell), .profile = profile.value_or(CommandProfile::user)};
+  if (known && isProgram(choice.path)) return choice;
+  choice.path = "/bin/bash";
+  if (isProgram(choice.path)) return choice;
+  choice.path = native::findProgram("bash", env::get("PATH").value_or("")).value_or("/bin/sh");
+  if (!isProgram(choice.path)) return fail(Error::MissingLoginShell);
+  return choice;
+}
+
+bool runsStartupFiles(const ShellChoice& shell) {
+  const auto kind = parseShellName(shell.path);
+  return shell.profile == CommandProfile::user && (kind == ShellKind::bash || kind == ShellKind::zsh);
 }
 
 Result<std::vector<std::string>> commandLine(const ShellChoice& shell, std::string_view folder,
                                              std::string_view command) {
   if (!paths::isAbsolute(shell.path)) return fail(Error::RelativeShellPath);
-  auto kind = parseShellName(shell.path);
+  const auto kind = parseShellName(shell.path);
   if (!kind) return fail(Error::UnsupportedShell);
-  bool clean = shell.profile == CommandProfile::clean;
-  std::vector<std::string> line{shell.path};
-  // Startup files may lead elsewhere, and there the command would do its work, or its damage.
-  auto backTo = [&](std::string_view cd) {
-    return clean ? "" : fmt::format("\\builtin {} {} || \\builtin exit; ", cd, text::quoteArgument(folder));
+  const auto line = [&](std::initializer_list<std::string_view> arguments) {
+    std::vector<std::string> all{shell.path};
+    all.insert(all.end(), arguments.begin(), arguments.end());
+    return all;
   };
-  std::string text;
+  const auto joined = [](auto... parts) { return (std::string() + ... + std::string(parts)); };
+  const bool zsh = *kind == ShellKind::zsh;
+  if (runsStartupFiles(shell)) {
+    // Startup files may lead elsewhere, and there the command would do its work, or its damage.
+    const std::string back = fmt::format("\\builtin cd {}{} || \\builtin exit; ", zsh ? "-q " : "",
+                                         text::quoteArgument(folder));
+    if (zsh) {
+      const std::string text =
+          joined(zshGuard, zshTrapGuard, tellBegin, restorePath(), zshAliasGuard, back, runArgument);
+      return line({"-l", "-i", "-c", text, shell.path, command});
+    }
+    const std::string text = joined(tellBegin, restorePath(), bashAliasGuard, back, runArgument);
+    return line({"--login", "-O", "expand_aliases", "-c", text, shell.path, command});
+  }
   switch (*kind) {
     case ShellKind::bash:
-      if (clean) {
-        line.insert(line.end(), {"--noprofile", "--norc", "-c"});
-      } else {
-        line.insert(line.end(), {"--login", "-O", "expand_aliases", "-c"});
-      }
-      text = backTo("cd");
-      break;
+      return line({"--noprofile", "--norc", "-c", command});
     case ShellKind::zsh:
-      if (clean) {
-        line.insert(line.end(), {"-f", "-c"});
-      } else {
-        line.insert(line.end(), {"-l", "-i", "-c"});
-      }
-      text = zshGuard;
-      if (!clean) text += zshTrapGuard;
-      text += backTo("cd -q");
-      break;
+      return line({"-f", "-c", joined(zshGuard, command)});
     case ShellKind::powerShell:
-      line.insert(line.end(), {"-NoLogo", "-NoProfile", "-NonInteractive", "-Command"});
-      text = powerShellStart;
+      return line({"-NoLogo", "-NoProfile", "-NonInteractive", "-Command",
+                   joined(powerShellStart, command, powerShellEnd)});
+    case ShellKind::posix:
       break;
   }
-  text += command;
-  if (*kind == ShellKind::powerShell) text += powerShellEnd;
-  line.push_back(std::move(text));
-  return line;
+  return line({"-c", command});
 }
 
 env::Map commandEnvironment(const AgentNames& names) {

@@ -12,7 +12,7 @@
 
 namespace tarv::shell {
 
-enum class ShellKind : std::uint8_t { bash, zsh, powerShell };
+enum class ShellKind : std::uint8_t { bash, zsh, powerShell, posix };
 
 // By the file's name; nothing for other programs.
 std::optional<ShellKind> parseShellName(std::string_view path);
@@ -26,9 +26,14 @@ struct ShellChoice {
   bool operator==(const ShellChoice&) const = default;
 };
 
-// The user's login shell, or bash when that is none that we know or is not installed. MissingLoginShell:
-// there is no bash either.
+// The user's login shell where it is bash or zsh, else bash, at last /bin/sh. MissingLoginShell: there is
+// none of them.
 Result<ShellChoice> defaultChoice(std::string_view loginShell, std::optional<CommandProfile> profile);
+
+// Whether the user's startup files run before a command. It then writes `commandBegins` to both its streams
+// first: what came before is not the command's.
+bool runsStartupFiles(const ShellChoice& shell);
+inline constexpr std::string_view commandBegins = "\1tarv\2";
 
 // The shell's arguments, itself first, for a command in this folder. UnsupportedShell, RelativeShellPath.
 Result<std::vector<std::string>> commandLine(const ShellChoice& shell, std::string_view folder,

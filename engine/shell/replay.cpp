@@ -117,6 +117,7 @@ const std::optional<OutputHandle>& ReplayTape::keep() {
 Result<> ReplayTape::seal() {
   if (!file_) TRY(openFile());
   auto digest = TRY(digest_->finish());
+  TRY(fs::sync(file_));  // the session's log refers to it, and reaches the disk at once
   std::string final = newName();
   final.insert(final.size() - ending.size(),
                fmt::format("-{:02x}", fmt::join(digest.begin(), digest.begin() + 8, "")));

@@ -14,6 +14,9 @@ constexpr std::string_view incomplete =
 constexpr std::string_view lost =
     "Execution status is indeterminate. Inspect external state before retrying; do not blindly rerun a "
     "command that may have changed state.";
+constexpr std::string_view notStarted =
+    "The system could not start the command, so nothing ran. Try it again in a moment; if that fails too, tell "
+    "the user.";
 constexpr std::string_view unparsedLine =
     "The shell could not parse this command (unmatched quote or syntax error). This shell runs a command "
     "line by line, so other lines may already have run. Check the output, then submit a corrected command "
@@ -77,6 +80,7 @@ std::string_view usageError(std::string_view output) {
 std::string_view retryGuidance(const SessionResult& result) {
   if (result.incomplete) return incomplete;
   if (result.state == SessionResult::State::lost) return lost;
+  if (result.state == SessionResult::State::notStarted) return notStarted;
   bool failed = result.state == SessionResult::State::completed && result.end &&
                 result.end->kind == process::ExitStatus::Kind::exited && result.end->value != 0;
   if (!failed) return {};

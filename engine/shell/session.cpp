@@ -4,6 +4,8 @@
 
 #include "engine/base/system/clock.h"
 #include "engine/base/system/trace.h"
+#include "engine/base/text/utf8.h"
+#include "engine/shell/launch.h"
 #include "engine/shell/test_hooks.h"
 
 namespace tarv::shell {
@@ -11,7 +13,7 @@ namespace tarv::shell {
 namespace {
 
 constexpr std::size_t unreadLimit = 65536;
-constexpr std::size_t maxShown = 1 << 20;
+constexpr std::size_t noticeRoom = 512;
 
 std::uint64_t since(std::int64_t moment) {
   return static_cast<std::uint64_t>(std::max<std::int64_t>(clock::monotonicMs() - moment, 0));
@@ -25,7 +27,8 @@ Session::Session(std::string id, StartRequest request, const Wait& wait)
       started_(clock::monotonicMs()),
       unread_(unreadLimit),
       tape_(request_.outputFolder),
-      lastOutput_(started_) {
+      lastOutput_(started_),
+      unheard_(unreadLimit) {
   state_.id = id_;
   state_.command = request_.command;
   state_.folder = request_.folder;
@@ -37,20 +40,42 @@ Session::~Session() {
   kill_.cancel();
 }
 
-void Session::run() {
-  auto end = runCommand(
-      {.arguments = request_.arguments,
+Result<CommandEnd> Session::runOnce(const std::vector<std::string>& arguments, std::string_view begins) {
+  return runCommand(
+      {.arguments = arguments,
        .folder = request_.folder,
        .environment = request_.environment,
+       .begins = begins,
        .timeoutMs = request_.timeoutMs,
        .stop = stop_.token(),
        .kill = kill_.token(),
        .output = [this](OutputStream stream, std::string_view bytes) { takeOutput(stream, bytes); }});
+}
+
+void Session::run() {
+  const bool startsUp = !request_.cleanArguments.empty();
+  auto end = runOnce(request_.arguments, startsUp ? commandBegins : "");
+  const bool neverBegan = end && !end->begun && end->reason == EndReason::natural;
+  if (neverBegan) end = runOnce(request_.cleanArguments, "");
+  for (const OutputStream stream : {OutputStream::standardOutput, OutputStream::standardError}) {
+    if (std::string rest = std::exchange(halfCharacters_[static_cast<std::size_t>(stream)], {}); !rest.empty())
+      keepOutput(stream, rest);
+  }
+  settle(end, neverBegan);
+  if (end) dropLateOutput(*end);
+}
+
+void Session::settle(const Result<CommandEnd>& end, bool neverBegan) {
   std::lock_guard guard(mutex_);
   state_.durationMs = since(started_);
+  if (neverBegan) {
+    state_.startupEnds = true;
+    state_.notice =
+        "The shell's start-up files ended before the command began, so tarv ran it without them.";
+  }
   if (!end) {
     state_.error = errorName(end.error());
-    state_.state = SessionResult::State::lost;
+    state_.state = SessionResult::State::notStarted;
   } else if (end->reason == EndReason::timedOut) {
     state_.error = errorName(Error::TimeoutExpired);
     state_.notice = fmt::format("tarv: timed out after {} ms", *request_.timeoutMs);
@@ -63,24 +88,47 @@ void Session::run() {
   }
   log::trace("shell", "session_ended id={} state={} error={}", id_, static_cast<int>(state_.state),
              state_.error);
+  leavesWriters_ = end && (end->leftOpen[0] || end->leftOpen[1]);
   ended_.cancel();
+}
+
+// A server in the background that can't write its log answers nobody.
+void Session::dropLateOutput(CommandEnd& end) {
+  std::array<char, 4096> dropped;
+  while (leavesWriters_ && !kill_.token().cancelled()) {
+    const auto ready =
+        native::waitAny({end.leftOpen[0].fd(), end.leftOpen[1].fd(), kill_.token().fd()}, -1);
+    for (std::size_t pipe = 0; pipe < end.leftOpen.size(); ++pipe) {
+      if (!(ready >> pipe & 1)) continue;
+      const auto got = native::readSome(end.leftOpen[pipe], dropped);
+      if (!got || *got == 0) end.leftOpen[pipe].close();
+    }
+    leavesWriters_ = end.leftOpen[0] || end.leftOpen[1];
+  }
 }
 
 void Session::listen(const Wait& wait) {
   std::lock_guard guard(listenerMutex_);
   listener_ = wait.output;
-  shown_ = 0;
+  if (!listener_) return;
+  if (const std::string missed = unheard_.take(false); !missed.empty())
+    listener_(OutputStream::standardOutput, missed);
 }
 
-void Session::show(OutputStream stream, std::string_view bytes) {
-  std::lock_guard guard(listenerMutex_);
-  bytes = bytes.substr(0, maxShown - shown_);
-  shown_ += bytes.size();
-  if (listener_ && !bytes.empty()) listener_(stream, bytes);
-}
-
+// A character that comes in two pieces is handed on as one, whatever the other stream writes in between.
 void Session::takeOutput(OutputStream stream, std::string_view bytes) {
-  show(stream, bytes);
+  std::string& half = halfCharacters_[static_cast<std::size_t>(stream)];
+  const std::string text = std::exchange(half, {}) + std::string(bytes);
+  const std::size_t whole = utf8::wholeLength(text);
+  half = text.substr(whole);
+  if (whole > 0) keepOutput(stream, std::string_view(text).substr(0, whole));
+}
+
+void Session::keepOutput(OutputStream stream, std::string_view bytes) {
+  {
+    std::lock_guard guard(listenerMutex_);
+    listener_ ? listener_(stream, bytes) : unheard_.append(bytes);
+  }
   std::lock_guard guard(mutex_);
   lastOutput_ = clock::monotonicMs();
   (stream == OutputStream::standardOutput ? state_.standardOutputBytes : state_.standardErrorBytes) +=
@@ -160,14 +208,16 @@ SessionResult Session::result(bool lost) {
     result.error = stopTimedOut;
     result.incomplete = true;
   }
-  ResultText text = resultText(result, request_.answerBytes);
+  const std::size_t room =
+      request_.answerBytes - std::min(request_.answerBytes, ended && result.notice.empty() ? 0 : noticeRoom);
+  ResultText text = resultText(result, room);
   if (text.cut || text.escaped || result.incomplete) {
     std::lock_guard guard(mutex_);
     state_.truncated |= text.cut;
     result.truncated |= text.cut;
     if (ended && tape_.keep()) {
       result.saved = tape_.keep();
-      text = resultText(result, request_.answerBytes);
+      text = resultText(result, room);
     }
   }
   result.text = std::move(text.json);

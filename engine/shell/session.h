@@ -1,6 +1,8 @@
 // One command that a call of the shell tool has started, on a thread of its own.
 #pragma once
 
+#include <array>
+#include <atomic>
 #include <condition_variable>
 #include <thread>
 
@@ -32,12 +34,16 @@ class Session {
 
   // Tells it to end.
   void stop(bool force);
+  bool hasEnded() const { return ended_.cancelled(); }
   // False when it did not end in that time.
   bool waitForEnd(std::int64_t milliseconds);
 
   // The only wait of a call at a time; nothing when there is one.
   std::optional<CancelToken> beginWait();
   void endWait();
+
+  // Whether a program that the command left behind still holds its pipes. They are read as long as this lives.
+  bool leavesWriters() const { return leavesWriters_; }
 
   // How it stands, with the output since the last result. `lost`: a stop was in vain.
   SessionResult result(bool lost = false);
@@ -47,9 +53,12 @@ class Session {
 
  private:
   void run();
+  Result<CommandEnd> runOnce(const std::vector<std::string>& arguments, std::string_view begins);
+  void settle(const Result<CommandEnd>& end, bool neverBegan);
+  void dropLateOutput(CommandEnd& end);
   SessionResult takeUnread();
-  void show(OutputStream stream, std::string_view bytes);
   void takeOutput(OutputStream stream, std::string_view bytes);
+  void keepOutput(OutputStream stream, std::string_view bytes);
 
   const std::string id_;
   const StartRequest request_;
@@ -57,6 +66,7 @@ class Session {
   CancelSource stop_;
   CancelSource kill_;
   CancelSource ended_;
+  std::atomic<bool> leavesWriters_ = false;
 
   mutable std::mutex mutex_;  // guards the rest
   OutputExcerpt unread_;
@@ -67,7 +77,9 @@ class Session {
 
   std::mutex listenerMutex_;  // guards the next two; held while the listener works
   std::function<void(OutputStream, std::string_view)> listener_;
-  std::size_t shown_ = 0;
+  OutputExcerpt unheard_;  // what came while nobody listened
+
+  std::array<std::string, 2> halfCharacters_;  // whose other bytes are still to come, by stream
 
   std::jthread runner_;
 };

@@ -15,7 +15,9 @@ namespace {
 using Kind = process::ExitStatus::Kind;
 using State = SessionResult::State;
 
-constexpr std::string_view omitted = "\n... bytes omitted; use full_output_handle for exact output ...\n";
+constexpr std::string_view omitted = "\n... bytes omitted ...\n";
+constexpr std::string_view omittedButSaved =
+    "\n... bytes omitted; use full_output_handle for exact output ...\n";
 
 std::string quietNotice(std::uint64_t quietMs) {
   bool minutes = quietMs >= 60'000;
@@ -26,7 +28,7 @@ std::string quietNotice(std::uint64_t quietMs) {
 }
 
 std::string json(const SessionResult& result, std::string_view output, bool truncated, bool escaped) {
-  constexpr std::string_view states[] = {"running", "completed", "stopped", "lost"};
+  constexpr std::string_view states[] = {"running", "completed", "stopped", "lost", "not_started"};
   std::string text;
   json::JsonWriter out(text);
   out.beginObject();
@@ -50,15 +52,14 @@ std::string json(const SessionResult& result, std::string_view output, bool trun
   return text;
 }
 
-// The answer with this output, or nothing when it has no room. Output that is no text is written so that it
-// can be shown.
+// The answer with this output, or nothing when it has no room. Bytes that are no text are written as escapes.
 std::optional<ResultText> fitting(const SessionResult& result, std::string_view output, bool truncated,
                                   std::size_t limit) {
   ResultText text{.cut = truncated};
   if (utf8::isValid(output)) {
     text.json = json(result, output, truncated, false);
   } else {
-    std::string safe = text::sanitized(output.substr(0, limit + 1));
+    std::string safe = text::toValidUtf8(output.substr(0, limit + 1));
     if (output.size() > limit || safe.size() > limit) return std::nullopt;
     text.json = json(result, safe, truncated, true);
     text.escaped = true;
@@ -70,7 +71,7 @@ std::optional<ResultText> fitting(const SessionResult& result, std::string_view 
 }  // namespace
 
 bool SessionResult::isError() const {
-  if (incomplete || state == State::stopped || state == State::lost) return true;
+  if (incomplete || state == State::stopped || state >= State::lost) return true;
   if (state == State::running || !end) return false;
   return end->kind == Kind::signalled || end->kind == Kind::indeterminate ||
          (end->kind == Kind::exited && end->value != 0);
@@ -84,7 +85,7 @@ ResultText resultText(const SessionResult& result, std::size_t limit) {
   while (low < high) {
     std::size_t middle = low + (high - low) / 2;
     std::string shorter;
-    text::writeMiddleElided(shorter, result.output, middle, omitted, true);
+    text::writeMiddleElided(shorter, result.output, middle, result.saved ? omittedButSaved : omitted, true);
     if (auto text = fitting(result, shorter, true, limit)) {
       best = std::move(*text);
       low = middle + 1;

@@ -12,7 +12,8 @@
 namespace tarv::shell {
 
 struct SessionResult {
-  enum class State : std::uint8_t { running, completed, stopped, lost };
+  // notStarted: there was no process to be had, and nothing ran.
+  enum class State : std::uint8_t { running, completed, stopped, lost, notStarted };
 
   std::string id;
   std::string command;
@@ -32,6 +33,7 @@ struct SessionResult {
   bool addressable = false;           // the model knows the id
   bool truncated = false;             // some of the output was never shown
   bool incomplete = false;            // some was lost
+  bool startupEnds = false;           // the user's startup files keep commands from running
 
   bool running() const { return state == State::running; }
   bool isError() const;

@@ -42,8 +42,10 @@ TEST(SessionResult, StaysWithinItsLimit) {
   EXPECT_GT(text.json.size(), 16000u);
   json::Value answer = json::parse(text.json).value();
   EXPECT_EQ(answer.find("output_truncated")->boolean(), true);
-  EXPECT_NE(answer.find("output_delta")->string()->find("\n... bytes omitted; use full_output_handle"),
-            std::string::npos);
+  EXPECT_TRUE(answer.find("output_delta")->string()->contains("\n... bytes omitted ...\n"));
+  SessionResult saved = finished(0, lines);
+  saved.saved = OutputHandle{.handle = "tape"};
+  EXPECT_TRUE(resultText(saved, 16384).json.contains("bytes omitted; use full_output_handle"));
 
   lines.insert(50'000, "\xff");
   text = resultText(finished(0, lines), 16384);

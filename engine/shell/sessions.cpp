@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include "engine/base/system/clock.h"
+#include "engine/base/text/number.h"
 #include "engine/shell/session.h"
 
 namespace tarv {
@@ -11,16 +13,41 @@ using shell::SessionResult;
 
 namespace {
 
+constexpr std::string_view idPrefix = "shell-";
 constexpr std::size_t maxRunning = 64;
 constexpr std::size_t maxRetired = 32;
 constexpr std::int64_t stopWaitMs = 6000;
+constexpr std::int64_t farewellMs = 3000;  // for all that still runs when the session ends
 
 }  // namespace
 
 ShellSessionRegistry::ShellSessionRegistry() = default;
 
 ShellSessionRegistry::~ShellSessionRegistry() {
-  for (const Hold& session : sessions_) session->stop(true);  // all at once; their destructors wait
+  // All at once; their destructors wait.
+  for (const Hold& session : sessions_) session->stop(false);
+  const std::int64_t end = clock::monotonicMs() + farewellMs;
+  for (const Hold& session : sessions_)
+    session->waitForEnd(std::max<std::int64_t>(end - clock::monotonicMs(), 0));
+  for (const Hold& session : sessions_) session->stop(true);
+}
+
+void ShellSessionRegistry::numberAfter(const std::vector<std::string>& ids) {
+  std::lock_guard guard(mutex_);
+  for (std::string_view id : ids) {
+    const auto number = text::parseNumber<std::uint64_t>(id.substr(std::min(id.size(), idPrefix.size())));
+    if (id.starts_with(idPrefix) && number && *number < UINT32_MAX)
+      nextNumber_ = std::max(nextNumber_, *number + 1);
+  }
+}
+
+std::vector<std::string> ShellSessionRegistry::running() const {
+  std::lock_guard guard(mutex_);
+  std::vector<std::string> commands;
+  for (const Hold& session : sessions_) {
+    if (!session->hasEnded()) commands.push_back(session->command());
+  }
+  return commands;
 }
 
 ShellSessionRegistry::Hold ShellSessionRegistry::find(std::string_view id) const {
@@ -44,6 +71,7 @@ Result<ShellSessionRegistry::Hold> ShellSessionRegistry::admit(shell::StartReque
                                                                const shell::Wait& wait) {
   Hold evicted;  // its end must not hold up the others
   std::lock_guard guard(mutex_);
+  std::erase_if(leftBehind_, std::not_fn(&Session::leavesWriters));
   auto retired = [](const Hold& session) { return session->retirement != 0; };
   auto count = static_cast<std::size_t>(std::ranges::count_if(sessions_, retired));
   if (sessions_.size() - count >= maxRunning) return fail(Error::ExecutionCapacityExceeded);
@@ -53,10 +81,11 @@ Result<ShellSessionRegistry::Hold> ShellSessionRegistry::admit(shell::StartReque
     });
     evicted = std::move(*oldest);
     sessions_.erase(oldest);
+    if (evicted->leavesWriters()) leftBehind_.push_back(std::move(evicted));
   }
   try {
     sessions_.push_back(
-        std::make_shared<Session>(fmt::format("shell-{}", nextNumber_), std::move(request), wait));
+        std::make_shared<Session>(fmt::format("{}{}", idPrefix, nextNumber_), std::move(request), wait));
   } catch (const std::system_error&) {  // no thread to be had
     return fail(Error::SystemResources);
   }
@@ -69,8 +98,10 @@ SessionResult ShellSessionRegistry::answer(const Hold& session, bool lost) {
   SessionResult result = session->result(lost);
   if (result.running() || result.error == shell::stopTimedOut) return result;
   std::lock_guard guard(mutex_);
+  startupEnds_ = startupEnds_ || result.startupEnds;
   if (!result.addressable) {
     std::erase(sessions_, session);
+    if (session->leavesWriters()) leftBehind_.push_back(session);
   } else if (!session->retirement) {
     session->retirement = ++retirements_;
   }

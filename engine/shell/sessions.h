@@ -2,6 +2,7 @@
 // reached by its id: to wait for more output, or to stop it.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -26,6 +27,8 @@ struct StartRequest {
   std::string command;  // as the model wrote it
   std::string folder;
   std::vector<std::string> arguments;  // of the shell that runs it
+  // The same without the user's startup files, for when those end before it begins; empty: it has none.
+  std::vector<std::string> cleanArguments;
   env::Map environment;
   std::optional<std::uint64_t> timeoutMs;
   std::string outputFolder;     // of the session that keeps long outputs; empty: none does
@@ -38,12 +41,13 @@ struct Wait {
   std::uint32_t milliseconds = 0;
   CancelToken cancel;
   CancelToken steering;
-  std::function<void(OutputStream, std::string_view)> output;  // what comes during the wait, its first 1 MiB
+  // Hears what comes during the wait, and first what came while nobody listened.
+  std::function<void(OutputStream, std::string_view)> output;
 };
 
 }  // namespace shell
 
-// Lives as long as its session; its end is the end of all that still runs. May be used from several threads.
+// Lives as long as its session; its end is the end of all that still runs, which gets a moment to clean up. May be used from several threads.
 class ShellSessionRegistry {
  public:
   ShellSessionRegistry();
@@ -57,6 +61,13 @@ class ShellSessionRegistry {
   Result<shell::SessionResult> wait(std::string_view id, const shell::Wait& wait);
   // Waits for the end, 6 s at most. With `force` the command gets no time to clean up.
   Result<shell::SessionResult> stop(std::string_view id, bool force);
+
+  // From now on ids go on behind these, which the conversation knows from earlier runs.
+  void numberAfter(const std::vector<std::string>& ids);
+  // The commands that still run.
+  std::vector<std::string> running() const;
+  // The user's startup files have kept a command from running, and will do so again.
+  bool startupEnds() const { return startupEnds_; }
 
   // Whether the id belongs to a command that has ended, and whose end the model has seen.
   bool isRetired(std::string_view id) const;
@@ -72,6 +83,8 @@ class ShellSessionRegistry {
 
   mutable std::mutex mutex_;
   std::vector<Hold> sessions_;
+  std::vector<Hold> leftBehind_;  // ended, but a program in the background still writes into their pipes
+  std::atomic<bool> startupEnds_ = false;
   std::uint64_t nextNumber_ = 1;
   std::uint64_t retirements_ = 0;
 };

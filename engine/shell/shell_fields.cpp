@@ -85,8 +85,9 @@ bool standsForNull(const json::Value& value) {
          (value.string() && text::equalsIgnoreCase(text::trim(*value.string(), text::wideBlanks), "null"));
 }
 
-bool isEmptyOrFalse(const json::Value& value) {
-  return value.boolean() == false || (value.string() && value.string()->empty());
+bool isBlank(const json::Value& value) {
+  return value.boolean() == false || value.integer() == 0 ||
+         (value.string() && value.string()->empty());
 }
 
 void dropNulls(json::Value& arguments) {
@@ -99,7 +100,9 @@ void dropNulls(json::Value& arguments) {
 void dropBlanks(json::Value& arguments, ShellAction action) {
   for (const Field& field : fields) {
     const json::Value* value = arguments.find(field.name);
-    if (value && !takes(action, field) && isEmptyOrFalse(*value)) arguments.remove(field.name);
+    if (!value || !isBlank(*value) || field.name == requiredField(action)) continue;
+    const bool meant = takes(action, field) && !value->string() && field.type != FieldType::timeout;
+    if (!meant) arguments.remove(field.name);
   }
   if (action == ShellAction::run) dropLoginShell(arguments);
 }

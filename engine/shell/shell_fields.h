@@ -48,10 +48,10 @@ std::optional<std::uint64_t> readNumber(const json::Value& value, std::uint64_t 
 
 // Null, or a text that says so.
 bool standsForNull(const json::Value& value);
-bool isEmptyOrFalse(const json::Value& value);
+// "", false or 0, as models fill in what they don't mean.
+bool isBlank(const json::Value& value);
 void dropNulls(json::Value& arguments);
-// Fields that mean nothing for the action: blank ones that it doesn't take, and a shell that would run
-// anyway.
+// Fields that mean nothing for the action: blank ones, and a shell that would run anyway.
 void dropBlanks(json::Value& arguments, ShellAction action);
 
 // The names that the action does not take, sorted.

@@ -1,5 +1,6 @@
 #include "engine/shell/shell_repair.h"
 
+#include "engine/base/text/escape.h"
 #include "engine/base/text/text.h"
 #include "engine/shell/shell_fields.h"
 #include "native/paths.h"
@@ -13,19 +14,19 @@ bool hasText(std::string_view text) {
 }
 
 // Values that models write for "none".
-bool isBlank(const json::Value* value) {
+bool saysNone(const json::Value* value) {
   if (!value || standsForNull(*value) || value->boolean() == false) return true;
   const std::string* text = value->string();
   return text && (text->empty() || text::equalsIgnoreCase(text::trim(*text, text::wideBlanks), "none"));
 }
 
 std::optional<std::string> repairFolder(json::Value& arguments) {
-  if (!isBlank(arguments.find("cwd"))) return std::nullopt;
+  if (!saysNone(arguments.find("cwd"))) return std::nullopt;
   for (std::string_view alias :
        {"workdir", "working_directory", "working_dir", "workingDirectory", "cwd_path", "directory", "dir"}) {
     const json::Value* value = arguments.find(alias);
     if (!value) continue;
-    if (isBlank(value)) {
+    if (saysNone(value)) {
       arguments.remove(alias);
       return std::string(alias);
     }
@@ -39,17 +40,15 @@ std::optional<std::string> repairFolder(json::Value& arguments) {
   return std::nullopt;
 }
 
-// ["bash", "-lc", "ls"] is "ls"; other lists are joined when no word needs quotes.
+// ["bash", "-lc", "ls"] is "ls", and so is ["ls"]; the words of other lists are arguments.
 std::optional<std::string> joinedCommand(const json::Array& words) {
   std::string joined;
-  bool plain = true;
   for (const json::Value& word : words) {
     if (!word.string()) return std::nullopt;
-    const std::string& text = *word.string();
-    plain &= text::isName(text, text.size(), "-_./=:,+@%");
     if (!joined.empty()) joined += ' ';
-    joined += text;
+    joined += text::quoteArgument(*word.string());
   }
+  if (words.size() == 1) return *words.front().string();
   if (words.size() == 3) {
     std::string shell = text::lowered(paths::name(*words[0].string()));
     if (shell.ends_with(".exe")) shell.resize(shell.size() - 4);
@@ -58,7 +57,18 @@ std::optional<std::string> joinedCommand(const json::Array& words) {
     if (text::isOneOf(shell, shells) && text::isOneOf(*words[1].string(), switches))
       return *words[2].string();
   }
-  return plain ? std::optional(joined) : std::nullopt;
+  return joined;
+}
+
+// Other programs call it "timeout", some in seconds: nobody means a command to end within one.
+std::optional<std::string> repairTimeout(json::Value& arguments) {
+  constexpr std::uint64_t shortest = 1000;
+  const json::Value* given = arguments.find("timeout");
+  const auto number = given ? readNumber(*given, UINT32_MAX) : std::nullopt;
+  if (!number || arguments.find("timeout_ms")) return std::nullopt;
+  arguments.remove("timeout");
+  if (*number > 0) arguments.set("timeout_ms", *number < shortest ? *number * 1000 : *number);
+  return "timeout_ms";
 }
 
 std::optional<std::string> repairCommand(json::Value& arguments) {
@@ -74,11 +84,11 @@ std::optional<std::string> repairCommand(json::Value& arguments) {
 std::optional<std::string> repairAction(json::Value& arguments) {
   const json::Value* given = arguments.find("action");
   if (readAction(given)) return std::nullopt;
-  if (!isBlank(arguments.find("session_id")) || !isBlank(arguments.find("chars")) ||
-      !isBlank(arguments.find("force")))
+  if (!saysNone(arguments.find("session_id")) || !saysNone(arguments.find("chars")) ||
+      !saysNone(arguments.find("force")))
     return std::nullopt;
   std::string action;
-  if (!isBlank(given)) {
+  if (!saysNone(given)) {
     if (!given->string()) return std::nullopt;
     action = *given->string();
   }
@@ -89,7 +99,7 @@ std::optional<std::string> repairAction(json::Value& arguments) {
     const std::string* command = json::stringMember(arguments, "command");
     if (!command || !hasText(*command)) return std::nullopt;
   } else {
-    if (!isBlank(arguments.find("command"))) return std::nullopt;
+    if (!saysNone(arguments.find("command"))) return std::nullopt;
     arguments.set("command", action);
   }
   arguments.set("action", "run");
@@ -99,9 +109,11 @@ std::optional<std::string> repairAction(json::Value& arguments) {
 }  // namespace
 
 std::optional<std::string> repairArguments(json::Value& arguments) {
-  if (auto member = repairFolder(arguments)) return member;
-  if (auto member = repairCommand(arguments)) return member;
-  return repairAction(arguments);
+  std::optional<std::string> changed;
+  for (const auto repair : {repairFolder, repairCommand, repairTimeout, repairAction}) {
+    if (auto member = repair(arguments)) changed = std::move(member);
+  }
+  return changed;
 }
 
 std::string_view inferAction(const json::Value& arguments) {
@@ -110,7 +122,7 @@ std::string_view inferAction(const json::Value& arguments) {
     for (const json::Member& member : *arguments.object()) {
       if (standsForNull(member.value) || member.key == "runner") continue;
       const Field* field = findField(member.key);
-      if (!field || (!takes(action, *field) && !(lenient && isEmptyOrFalse(member.value)))) return false;
+      if (!field || (!takes(action, *field) && !(lenient && isBlank(member.value)))) return false;
     }
     const json::Value* required = arguments.find(requiredField(action));
     return required && !standsForNull(*required);
@@ -130,7 +142,7 @@ void findProblems(const json::Value& arguments, std::vector<ArgumentProblem>& pr
   if (!action) return;
   for (std::string& name : refusedFields(arguments, *action)) {
     const json::Value& value = *arguments.find(name);
-    if (name != "runner" && !(findField(name) && (standsForNull(value) || isEmptyOrFalse(value))))
+    if (name != "runner" && !(findField(name) && (standsForNull(value) || isBlank(value))))
       problems.push_back({.field = std::move(name)});
   }
 }

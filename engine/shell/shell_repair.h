@@ -9,8 +9,8 @@
 
 namespace tarv::shell {
 
-// Makes the first repair that applies: a folder under another name, a command as a list of words, a missing
-// action. Answers the member that it changed.
+// Puts right what can be: a folder or a time limit under another name, a command as a list of words, a missing
+// action. Answers a member that it changed.
 std::optional<std::string> repairArguments(json::Value& arguments);
 
 // The action that a call without one must mean; empty when it could be several.

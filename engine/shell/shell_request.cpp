@@ -16,7 +16,6 @@ std::string_view problemOf(const ShellRequest& request) {
       return "command must contain 1-65536 bytes.";
     // The system would run what stands before it, and drop the rest unseen.
     if (request.command.contains('\0')) return "command must not contain NUL bytes.";
-    if (request.timeoutMs == 0) return "timeout_ms must be at least 1; choose the intended deadline.";
     if (request.shell && request.profile) return "Choose either profile or shell.";
     if (request.shell && !request.tty)
       return "shell applies only with tty=true; remove shell for an ordinary command, or set tty=true for an "

@@ -18,6 +18,14 @@ TEST(ShellRequest, ReadsWhatModelsWrite) {
   EXPECT_EQ(parseStrict(R"({"action":"interact","session_id":"shell-1"})")->yieldMs, 5000);
   EXPECT_EQ(parseStrict(R"({"action":"interact","session_id":"shell-1","yield_time_ms":900000})")->yieldMs,
             300'000);
+  // Every field filled in, as some models do.
+  request = parseStrict(
+      R"({"action":"run","command":"ls","cwd":"","profile":"","shell":"","timeout_ms":0,"yield_time_ms":0,)"
+      R"("session_id":"","chars":"","tty":false,"force":false})");
+  ASSERT_TRUE(request);
+  EXPECT_FALSE(request->cwd || request->profile || request->shell || request->timeoutMs || request->yieldMs);
+  EXPECT_TRUE(parseStrict(R"({"action":"stop","session_id":"shell-1","timeout_ms":0})"));
+  EXPECT_EQ(parseStrict(R"({"action":"interact","session_id":"shell-1","chars":"\n"})")->chars, "\n");
   auto shell = parseStrict(
       R"({"action":"run","command":"ls","tty":true,"shell":"{\"kind\":\"executable\",\"path\":\"/bin/zsh\"}"})");
   ASSERT_TRUE(shell);
@@ -51,8 +59,6 @@ TEST(ShellRequest, WrongCallsAreExplainedAndMendedWithoutGuessing) {
       {R"({"action":"run"})", R"(["command is required for run."])", ""},
       {R"({"action":"run","command":"ls\u0000x"})", R"(["command must not contain NUL bytes."])", ""},
       {R"({"action":"run","command":""})", R"(["command must contain 1-65536 bytes."])", ""},
-      {R"({"action":"run","command":"ls","timeout_ms":0})",
-       R"(["timeout_ms must be at least 1; choose the intended deadline."])", ""},
       {R"({"action":"run","command":"ls","timeout_ms":"-5"})", R"(["timeout_ms must be an integer."])", ""},
       {R"({"action":"run","command":7,"tty":"yes"})",
        R"(["command must be a string.","tty must be a boolean."])", ""},
@@ -66,6 +72,8 @@ TEST(ShellRequest, WrongCallsAreExplainedAndMendedWithoutGuessing) {
     EXPECT_EQ(retryAnswer(test.call, true), expected + "}}");
   }
   EXPECT_NE(retryAnswer(std::string(20'000, ' '), true).find("too large"), std::string::npos);
+  const json::Object tooLong{{"action", "run"}, {"command", std::string(70'000, 'x')}};
+  EXPECT_TRUE(retryAnswer(json::toText(tooLong), true).contains("write_file"));
 }
 
 TEST(ShellRequest, AlmostRightCallsAreRepaired) {
@@ -76,7 +84,12 @@ TEST(ShellRequest, AlmostRightCallsAreRepaired) {
        R"({"action":"run","command":"ls -la | wc"})"},
       {R"({"action":"run","command":["git","status","--short"]})",
        R"({"action":"run","command":"git status --short"})"},
-      {R"({"action":"run","command":["echo","a b"]})", ""},
+      {R"({"action":"run","command":["grep","-rn","foo bar","src"]})",
+       R"({"action":"run","command":"grep -rn 'foo bar' src"})"},
+      {R"({"action":"run","command":["make && ls"]})", R"({"action":"run","command":"make && ls"})"},
+      {R"({"command":"ls","timeout":120000,"workdir":"src"})",
+       R"({"command":"ls","cwd":"src","timeout_ms":120000,"action":"run"})"},
+      {R"({"action":"run","command":"ls","timeout":30})", R"({"action":"run","command":"ls","timeout_ms":30000})"},
       {R"({"action":"run","command":"ls","cwd":"a","workdir":"b"})", ""},
       {R"({"action":"rm -r x","command":"ls"})", ""},
       {R"({"action":"exec","command":"ls"})", R"({"action":"run","command":"ls"})"},

@@ -52,8 +52,12 @@ class Analysis {
   // False when there is no point in going on.
   bool analyse(std::string_view text, bool interactive) {
     if (text.size() > maxArguments) {
-      add("Arguments are too large to suggest a repair; submit the intended action with only its required "
-          "fields.");
+      const auto object = json::parseObject(text);
+      add(object && json::textMember(*object, "command").size() > maxCommandBytes
+              ? "command has more than 65536 bytes, the most that it may have. Write long texts to a file with "
+                "write_file, in several calls if need be, and run a short command on it."
+              : "Arguments are too large to suggest a repair; submit the intended action with only its "
+                "required fields.");
       return false;
     }
     auto parsed = json::parse(text);

@@ -18,8 +18,7 @@ namespace tarv::shell {
 
 namespace {
 
-// Whole answers of up to 16384 bytes reach the model as they are; notices come on top of this.
-constexpr std::size_t maxAnswerBytes = 16384 - 512;
+constexpr std::size_t maxAnswerBytes = 16384;
 constexpr std::uint32_t minPollMs = 5000;
 
 // {"error":{"tool":"shell","code":…,"retryable":false}}
@@ -65,7 +64,7 @@ class ShellCall final : public ToolRequest {
     auto result = context.shellSessions->stop(request_.sessionId, request_.force);
     if (!result) return refusal(result.error());
     // Ending it is what was wanted, whatever its exit status.
-    bool failed = result->state == SessionResult::State::lost ||
+    bool failed = result->state >= SessionResult::State::lost ||
                   (result->end && result->end->kind == process::ExitStatus::Kind::indeterminate);
     return answer(context, *result, failed);
   }
@@ -112,17 +111,23 @@ class ShellCall final : public ToolRequest {
     if (request_.tty) return refusal("unavailable");
     auto folder = findFolder(context);
     if (!folder) return ToolOutput::failure(folderProblem(folder.error()));
-    auto choice =
-        defaultChoice(native::loginShell(), context.cleanShell ? CommandProfile::clean : request_.profile);
+    const bool clean = context.cleanShell || context.shellSessions->startupEnds();
+    auto choice = defaultChoice(native::loginShell(), clean ? CommandProfile::clean : request_.profile);
     if (!choice) return ToolOutput::failure("shell: the environment for this profile could not be prepared");
     auto line = commandLine(*choice, *folder, request_.command);
     if (!line) return refusal(line.error());
+    std::vector<std::string> withoutStartup;
+    if (runsStartupFiles(*choice)) {
+      choice->profile = CommandProfile::clean;
+      withoutStartup = TRY(commandLine(*choice, *folder, request_.command));
+    }
     env::Map variables = commandEnvironment({.session = context.sessionId, .agent = context.agentName});
     if (context.cleanShell) keepGitToItself(variables);
     auto result = context.shellSessions->start(
         {.command = request_.command,
          .folder = std::move(*folder),
          .arguments = std::move(*line),
+         .cleanArguments = std::move(withoutStartup),
          .environment = std::move(variables),
          .timeoutMs = limitOf(context),
          .outputFolder = context.sessionFolder,
@@ -167,6 +172,7 @@ class ShellCall final : public ToolRequest {
       return output;
     }
     if (!result.notice.empty()) addMember(output.text, "notice", result.notice);
+    if (result.startupEnds && context.notice) context.notice(result.notice);
     output.commandRecord = commandRecord(result);
     output.process = processOutcome(result);
     output.replay = result.saved;

@@ -43,6 +43,7 @@ class Variables {
 class ShellTool : public testing::Test {
  protected:
   ShellTool() {
+    setenv("TARV_TEST_SHELL_GRACE_MS", "800", 1);
     context.workspaceRoot = folder.path();
     context.shellSessions = &sessions;
   }
@@ -71,6 +72,8 @@ class ShellTool : public testing::Test {
     const std::string* found = error ? json::stringMember(*error, "code") : nullptr;
     return found ? *found : output.text;
   }
+
+  bool exists(std::string_view name) const { return fs::exists(folder.folder(), name); }
 
   static json::Value parsed(const ToolOutput& output) {
     auto value = json::parse(output.text);
@@ -246,7 +249,8 @@ TEST_F(ShellTool, OddCommandsEndWithAPlainAnswer) {
       {"sleep 4 & echo done", "done\n"},
       {"exec >&- 2>&-; sleep 0.2", ""},
       {"printf '\\033[31mred\\033[0m\\n'", "\033[31mred\033[0m\n"},
-      {"printf 'a\\377\\n'", "a\\xff\\x0a", true},
+      {"printf 'a\\377\\n'", "a\\xff\n", true},
+      {"printf '\\342\\202'; sleep 0.2; echo >&2; sleep 0.2; printf '\\254'", "\n€"},
       {"printf 'a\\0b'", std::string("a\0b", 3)},
       {"yes '' | head -c 3", "\n\n\n"},
       {"printf '\\342\\202'; sleep 0.2; printf '\\254'", "€"},
@@ -309,6 +313,7 @@ TEST(Launch, ShellThatIsNotInstalledMakesRoomForBash) {
     EXPECT_EQ(choice->path, "/bin/bash") << shell;
   }
   EXPECT_EQ(defaultChoice("/usr/bin/bash", {})->path, "/usr/bin/bash");
+  EXPECT_EQ(defaultChoice("/usr/bin/pwsh", {})->path, "/bin/bash");
 }
 
 TEST_F(ShellTool, FolderAndSurroundingsAreChecked) {
@@ -336,9 +341,64 @@ TEST_F(ShellTool, ACommandThatNobodyAgreedToStartsNothingOfTheUsers) {
                             {"GIT_CONFIG_VALUE_0", "log"}};
   const std::string command = "pwd; git config diff.submodule";
   const std::string here = folder.path() + "\n";
-  EXPECT_EQ(text(run(command, {{"profile", "user"}}), "output_delta"), "started\n" + here + "log\n");
+  EXPECT_EQ(text(run(command, {{"profile", "user"}}), "output_delta"), here + "log\n");
   context.cleanShell = true;
   EXPECT_EQ(text(run(command, {{"profile", "user"}}), "output_delta"), here + "short\n");
+}
+
+// What people keep in their startup files, and what a command must do all the same.
+TEST_F(ShellTool, StartupFilesDontChangeWhatCommandsDo) {
+  struct Case {
+    std::string startup;
+    std::string command;
+    std::string output;
+    bool tellsTheModel = false;
+  };
+  folder.write("mytool", "#!/bin/sh\necho mine", 0700);
+  const Case cases[] = {
+      {"PATH=/usr/local/bin:/usr/bin:/bin", "mytool", "mine\n"},
+      {"echo welcome; echo warning >&2; printf no-end", "echo a; echo b >&2", "a\nb\n"},
+      {"alias rm='echo kept' ll='echo list'", "touch x && rm x && ls x 2>/dev/null; ll", "list\n"},
+      {"exec cat", "echo \"it's\" $#", "it's 0\n", true},
+      {"exit 7", "echo runs", "runs\n", true},
+  };
+  const std::string path = folder.path() + ":" + getenv("PATH");
+  const Variables variables{{"HOME", folder.path()}, {"PATH", path}};
+  for (const Case& test : cases) {
+    for (const char* name : {".bash_profile", ".zshrc"}) folder.write(name, test.startup);
+    ShellSessionRegistry registry;
+    context.shellSessions = &registry;
+    const ToolOutput output = run(test.command, {{"profile", "user"}});
+    EXPECT_EQ(text(output, "output_delta"), test.output) << test.startup;
+    EXPECT_EQ(text(output, "notice").contains("start-up files ended"), test.tellsTheModel) << output.text;
+    EXPECT_EQ(text(run("pwd", {{"profile", "user"}}), "notice"), "(none)") << test.startup;
+  }
+}
+
+// A server that the model starts with "&" must be able to write its log.
+TEST_F(ShellTool, WhatGoesOnInTheBackgroundCanStillWrite) {
+  run("(sleep 1.5; for i in 1 2 3; do echo log || exit; sleep 0.1; done; touch served) & echo started");
+  for (int tries = 0; tries < 100 && !exists("served"); ++tries) clock::sleepMs(100);
+  EXPECT_TRUE(exists("served"));
+}
+
+TEST_F(ShellTool, CommandsMayCleanUpWhenTheirTimeIsUp) {
+  const std::string command = "trap 'rm lock; exit' TERM; touch lock; while :; do sleep 0.05; done";
+  run(command, {{"timeout_ms", 500}});
+  EXPECT_FALSE(exists("lock"));
+  {
+    ShellSessionRegistry ends;
+    context.shellSessions = &ends;
+    run(command, {{"yield_time_ms", 500}});
+    EXPECT_TRUE(exists("lock"));
+    EXPECT_EQ(ends.running(), std::vector{command});
+  }
+  EXPECT_FALSE(exists("lock"));
+}
+
+TEST_F(ShellTool, IdsOfAResumedConversationStayItsOwn) {
+  sessions.numberAfter({"shell-2", "shell-ab_1", "shell-11"});
+  EXPECT_EQ(text(run("sleep 600", {{"yield_time_ms", 0}}), "session_id"), "shell-12");
 }
 
 TEST_F(ShellTool, CommandsKnowTheirSessionButNotItsSecrets) {
@@ -356,8 +416,9 @@ TEST_F(ShellTool, OutputIsShownWhileACallWaits) {
   ToolOutput first =
       run("echo a; sleep 0.5; echo b >&2; sleep 600", {{"yield_time_ms", 200}, {"timeout_ms", 1000}});
   EXPECT_EQ(seen, "1:a\n");
+  clock::sleepMs(500);
   ToolOutput last = interact(text(first, "session_id"));
-  EXPECT_EQ(seen, "1:a\n2:b\n");
+  EXPECT_EQ(seen, "1:a\n1:b\n");  // said in between
   EXPECT_EQ(text(last, "notice"), "tarv: timed out after 1000 ms");
   EXPECT_EQ(text(interact(text(first, "session_id")), "notice"), "(none)");
 }

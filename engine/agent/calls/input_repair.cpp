@@ -5,6 +5,7 @@
 #include "engine/agent/calls/input_aliases.h"
 #include "engine/base/system/trace.h"
 #include "engine/base/text/text.h"
+#include "engine/base/text/url.h"
 
 namespace tarv::toolInput {
 namespace {
@@ -93,6 +94,24 @@ std::string withoutAutolinks(std::string_view text) {
   return plain.append(text);
 }
 
+constexpr std::string_view fileScheme = "file://";
+
+// A path that was copied from a link.
+bool isDecorated(std::string_view path) {
+  return findAutolink(path) || path.starts_with(fileScheme);
+}
+
+std::string plainPath(std::string_view path) {
+  std::string plain = withoutAutolinks(path);
+  return plain.starts_with(fileScheme) ? url::percentDecode(plain.substr(fileScheme.size())) : plain;
+}
+
+// "", false and 0, as models fill in what they don't mean.
+bool isBlank(const Value& value) {
+  return value.boolean() == false || value.integer() == 0 || (value.string() && value.string()->empty()) ||
+         (value.array() && value.array()->empty());
+}
+
 bool standsForNull(const Value& value) {
   if (value.isNull()) return true;
   if (!value.string()) return false;
@@ -119,7 +138,7 @@ bool fits(const Value& value, FieldClass type) {
     case FieldClass::stringArray:
       return areTexts(value);
     case FieldClass::path:
-      return value.string() && !findAutolink(*value.string());
+      return value.string() && !isDecorated(*value.string());
     case FieldClass::string:
       return value.string();
   }
@@ -182,6 +201,10 @@ std::string_view fix(Value& object, const ArgumentProblem& problem) {
   };
   const std::string* text = value->string();
   if (!problem.known) {
+    if (isBlank(*value)) {
+      object.remove(problem.field);
+      return "blank_unknown_field";
+    }
     if (!text || std::ranges::find(commentaryFields, problem.field) == std::end(commentaryFields)) return {};
     object.remove(problem.field);
     return "commentary_field";
@@ -196,8 +219,8 @@ std::string_view fix(Value& object, const ArgumentProblem& problem) {
   }
   if (list && value->object() && value->object()->empty())
     return replace(json::Array(), "empty_object_for_array");
-  if (problem.expected == FieldClass::path && text && findAutolink(*text))
-    return replace(withoutAutolinks(*text), "markdown_autolink_path");
+  if (problem.expected == FieldClass::path && text && isDecorated(*text))
+    return replace(plainPath(*text), "markdown_autolink_path");
   if (problem.expected == FieldClass::stringArray && text)
     return replace(json::Array{*text}, "bare_string_for_array");
   return {};
@@ -253,10 +276,23 @@ class Repair {
     for (const FieldCheck& field : schema_.fields) {
       const std::string* path =
           field.type == FieldClass::path ? json::stringMember(object, field.name) : nullptr;
-      if (path && findAutolink(*path)) return false;
+      if (path && isDecorated(*path)) return false;
     }
     if (tool_.accepts) return tool_.accepts(context_, arguments);
     return tool_.parse(context_, arguments).has_value();
+  }
+
+  // What a tool that takes the call all the same would not see.
+  void tidy(Value& object) {
+    for (const std::string_view name : nameFields(object, schema_)) note(name, "field_alias");
+    // An empty text is what an edit puts in place of another.
+    if (tool_.kind == ToolKind::edit || tool_.kind == ToolKind::command) return;
+    for (const FieldCheck& field : schema_.fields) {
+      const Value* value = field.required ? nullptr : object.find(field.name);
+      if (!value || !value->string() || !value->string()->empty()) continue;
+      object.remove(field.name);
+      note(field.name, "blank_for_optional");
+    }
   }
 
   // The arguments that the tool takes; nothing when they can't be had.
@@ -269,7 +305,13 @@ class Repair {
     }
     for (int pass = 0; pass < 2; ++pass) {
       const std::size_t before = done_.size();
-      for (const std::string_view name : nameFields(object, schema_)) note(name, "field_alias");
+      tidy(object);
+      for (const FieldCheck& field : schema_.fields) {
+        const Value* value = field.required ? nullptr : object.find(field.name);
+        if (!value || value->integer() != 0) continue;
+        object.remove(field.name);
+        note(field.name, "zero_for_optional");
+      }
       auto problems = problemsOf(object, schema_);
       if (tool_.findProblems) tool_.findProblems(object, problems);
       for (const ArgumentProblem& problem : problems) {
@@ -321,13 +363,16 @@ bool isRepaired(const ToolDef& tool) {
 }  // namespace
 
 void repair(ToolCall& call, const ToolDef& tool, ToolContext& context, std::string_view model) {
-  if (!call.usable() || !isRepaired(tool)) return;
+  if (call.argumentsState == ArgumentsState::malformedJson || !isRepaired(tool)) return;
   const Schema schema = schemaOf(*tool.text->parameters);
   Repair repair(tool, context, schema);
   std::optional<std::string> repaired;
   auto sent =
       call.arguments.size() <= maxBytes ? json::parse(call.arguments, maxDepth) : fail(Error::TooDeep);
-  if (sent && sent->object() && repair.accepts(call.arguments, *sent)) return;
+  if (sent && sent->object() && sent->object()->size() <= maxMembers) {
+    repair.tidy(*sent);
+    if (repair.done().empty() && repair.accepts(call.arguments, *sent)) return;
+  }
   if (sent && sent->string()) {
     sent = json::parse(std::string(*sent->string()), maxDepth);
     repair.note("", "object_as_text");
@@ -337,6 +382,7 @@ void repair(ToolCall& call, const ToolDef& tool, ToolContext& context, std::stri
   log::trace("tool", "event=tool_input_repaired model={} tool={} repairs={}", model, call.name,
              fmt::join(repair.done(), ","));
   call.arguments = std::move(*repaired);
+  call.argumentsState = ArgumentsState::valid;
 }
 
 }  // namespace tarv::toolInput

@@ -32,6 +32,15 @@ TEST(InputRepair, PutsArgumentsRight) {
       {read, R"-({"path":"[a](http://b)"})-", ""},
       {read, R"-({"path":"x[[a](http://a)/[b](https://b)."})-", R"({"path":"x[a/b."})"},
       {grep, R"({"query":"x","case_insensitive":" TRUE "})", R"({"case_insensitive":true,"pattern":"x"})"},
+      // Tools take these as they are, but would look for something else, or elsewhere.
+      {grep, R"({"pattern":"x","-i":true,"glob":"*.c"})",
+       R"({"pattern":"x","include":"*.c","case_insensitive":true})"},
+      {grep, R"({"pattern":"x","include":"","path":""})", R"({"pattern":"x"})"},
+      {read, R"({"path":"a","offset":3,"limit":5})", R"({"path":"a","start_line":3,"line_count":5})"},
+      {grep, R"({"pattern":"x","head_limit":0})", R"({"pattern":"x"})"},
+      {write, R"({"path":"file:///home/u/a%20b.txt","content":""})",
+       R"({"path":"/home/u/a b.txt","content":""})"},
+      {edit, R"({"path":"a","old_string":"x","new_string":""})", ""},
       {grep, R"({"text":"x"})", R"({"pattern":"x"})"},
       {write, R"({"path":"a","text":"x"})", R"({"path":"a","content":"x"})"},
       {write, "not JSON", ""},
@@ -43,7 +52,9 @@ TEST(InputRepair, PutsArgumentsRight) {
   for (const Case& one : cases) {
     ToolContext context;
     ToolCall call{.id = "1", .name = std::string(one.tool.name()), .arguments = one.sent};
+    if (one.sent.starts_with('"')) call.argumentsState = ArgumentsState::nonObjectJson;  // as the gateway says
     repair(call, one.tool, context, "model");
+    EXPECT_TRUE(call.usable() || one.repaired.empty());
     EXPECT_EQ(call.arguments, one.repaired.empty() ? one.sent : one.repaired) << one.sent;
   }
 }

@@ -11,6 +11,7 @@ namespace tarv::process {
 namespace {
 
 constexpr std::size_t maxChildren = 512;
+constexpr std::int64_t unkillableMs = 3000;
 
 // The children that run now and whose they are.
 struct Table {
@@ -128,7 +129,8 @@ std::optional<ExitStatus> Child::waitFor(std::int64_t milliseconds, const Cancel
 void Child::release() {
   if (!child_.ended) return;  // moved away
   if (!poll()) terminate(true);
-  child_.wait();
+  // One that runs as another user, as with sudo, ends when it likes.
+  const bool gone = waitFor(unkillableMs).has_value();
   child_.ended.close();
   // Everyone forgets the number before it is given back.
   native::releaseChild(pid());
@@ -136,7 +138,7 @@ void Child::release() {
     std::lock_guard guard(table().mutex);
     table().owners.erase(pid());
   }
-  child_.reap();
+  if (gone) child_.reap();
 }
 
 namespace {
