@@ -75,21 +75,18 @@ TurnResult AskRun::runTurns(AskTools& tools, AskResult& result) {
   ProviderMemory memory;
   std::vector<ConversationFrame> history;
   if (const auto* resumed = session_.resumed()) history = resumed->history;
-  const PromptRun run{
-      .base = base_,
-      .tools = tools,
-      .view = view,
-      .session = session_.session(),
-      .history = history,
-      .memory = memory,
-      .runtime = runtime_,
-      .cancel = cancel_,
-      .system = options_.system,
-      .takeSteering = [this](SteeringBoundary boundary) { return runtime_.worker.takeSteering(boundary); }};
+  const PromptRun run{.base = base_,
+                      .tools = tools,
+                      .view = view,
+                      .session = session_.session(),
+                      .history = history,
+                      .memory = memory,
+                      .cancel = cancel_,
+                      .system = options_.system};
   TurnRequest first{.prompt = {.text = options_.prompt, .images = std::move(images_)}};
   // Only where a turn that still stands names a shell; the turn leaves out what the model knows already.
   first.restarted = !sessions::shellSessionsOf(history).empty();
-  return answerPrompt(run, std::move(first));
+  return answerPrompt(run, runtime_, std::move(first));
 }
 
 Result<> AskRun::attachImages(AskResult& result) {
@@ -182,7 +179,8 @@ Result<> AskRun::checkModel(AskResult& result) {
   const auto refusal =
       providers::checkReasoningEffort(model, *options_.run.effort, base_.settings.model.model);
   if (!refusal) return {};
-  if (!base_.listsModels() || base_.catalog.loaded()) return refuse(*refusal, Error::UnavailableReasoningEffort);
+  if (!base_.listsModels() || base_.catalog.loaded())
+    return refuse(*refusal, Error::UnavailableReasoningEffort);
   output_.notice("system", "warning",
                  "The provider's list of models has not come yet. --effort holds as soon as it is there.");
   return {};

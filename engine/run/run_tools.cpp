@@ -13,13 +13,14 @@ namespace tarv {
 namespace {
 
 // LATER: the toolbox, which holds those that the settings offer on demand only.
-std::vector<ToolDef> toolsFor(bool saves, std::span<const ToolDef> hostTools) {
+std::vector<ToolDef> toolsFor(const RunTools::Setup& setup) {
   std::vector<ToolDef> tools{toolRows::readFile,  toolRows::editFile,  toolRows::writeFile,
                              toolRows::globFiles, toolRows::grepFiles, toolRows::folderTree,
                              shell::toolRow()};
-  if (saves) tools.push_back(toolRows::readToolResult);
-  std::erase_if(tools, [&](const ToolDef& tool) { return ToolDef::find(hostTools, tool.name()); });
-  std::ranges::copy(hostTools, std::back_inserter(tools));
+  if (setup.session) tools.push_back(toolRows::readToolResult);
+  if (setup.session && setup.agentName.empty()) tools.push_back(toolRows::subagent);
+  std::erase_if(tools, [&](const ToolDef& tool) { return ToolDef::find(setup.hostTools, tool.name()); });
+  std::ranges::copy(setup.hostTools, std::back_inserter(tools));
   return tools;
 }
 
@@ -27,7 +28,7 @@ std::vector<ToolDef> toolsFor(bool saves, std::span<const ToolDef> hostTools) {
 
 RunTools::RunTools(const Setup& setup)
     : base_(setup.base),
-      tools_(toolsFor(setup.session, setup.hostTools)),
+      tools_(toolsFor(setup)),
       reviewer_(base_),
       permissions_({.rules = base_.settings.permissionRules,
                     .workspace = base_.settings.workspace,
@@ -46,6 +47,8 @@ RunTools::RunTools(const Setup& setup)
   context_.workspaceRoot = base_.settings.workspace;
   context_.addedFolders = base_.addedFolders;
   context_.tools = tools_;
+  context_.agentName = setup.agentName;
+  context_.subagent = !setup.agentName.empty();
   context_.limits.resultBytes =
       static_cast<std::uint32_t>(std::min<std::uint64_t>(base_.settings.maxToolResultBytes, UINT32_MAX));
   context_.limits.commandMs = setup.commandLimitMs;
@@ -59,7 +62,7 @@ RunTools::RunTools(const Setup& setup)
 }
 
 ProjectInstructions RunTools::beginTurn(std::span<const ConversationFrame> history, const UserInput& prompt) {
-  reviewer_.beginTurn(history, prompt);
+  reviewer_.beginTurn(userRequests(history, prompt));
   if (!std::exchange(numbered_, true)) shellSessions_.numberAfter(sessions::shellSessionsOf(history));
   offered_.clear();
   for (const ToolDef& tool : tools_) {

@@ -22,6 +22,7 @@ class RunTools : public TurnTools {
     PermissionState stored = {};           // the user's answers in earlier runs of the session
     std::optional<std::uint64_t> commandLimitMs = {};
     std::span<const ToolDef> hostTools = {};  // carried out by the client, in place of ours of the same names
+    std::string agentName = {};               // of a subagent, which starts none itself
   };
   explicit RunTools(const Setup& setup);
 
@@ -30,6 +31,14 @@ class RunTools : public TurnTools {
   std::span<const ToolDef> all() const { return tools_; }
   // Commands that go on in the background; they end with this.
   std::vector<std::string> runningCommands() const { return shellSessions_.running(); }
+  const SafetyReviewer& reviewer() const { return reviewer_; }
+
+  // While a prompt runs: who carries out the calls of the subagent tool. Null: nobody.
+  void useSubagents(SubagentService* service) { context_.subagents = service; }
+  // Whether this run's agent may itself make a call that a subagent has asked for. May ask the user.
+  Result<PermissionDecision> decideForChild(const ToolCall& call, const ApprovalRequest& request) {
+    return permissions_.decideForChild(call, request, permissionMode());
+  }
 
   std::span<const ToolDef> offered() const override { return offered_; }
   std::string_view workspace() const override { return base_.settings.workspace; }
@@ -48,6 +57,10 @@ class RunTools : public TurnTools {
   virtual Result<ApprovalDecision> ask(const ApprovalRequest& request, const ToolCall& call) = 0;
   // Ends whatever a call waits for.
   virtual CancelToken cancelToken() const = 0;
+  // By which the safety review judges.
+  virtual std::string userRequests(std::span<const ConversationFrame> history, const UserInput& prompt) {
+    return SafetyReviewer::requestsOf(history, prompt);
+  }
   // Why a call has to wait: one line for the user.
   virtual void tellWait(std::string_view) {}
   // Before a call runs: where its output and progress go.

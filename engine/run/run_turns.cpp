@@ -9,6 +9,7 @@
 #include "engine/config/values/value_words.h"
 #include "engine/run/run_facts.h"
 #include "engine/run/run_recorder.h"
+#include "engine/run/run_subagents.h"
 #include "engine/sessions/open.h"
 
 namespace tarv {
@@ -68,41 +69,67 @@ TurnOptions optionsFor(const PromptRun& run, const UserInput& prompt) {
           .maxToolResultBytes = settings.maxToolResultBytes,
           .autoCompactPercent = settings.autoCompactPercent,
           .retryBudgetMs = retryBudget(),
-          .sessionId = run.session ? run.session->id() : ""};
+          .sessionId = run.session ? run.session->id() : "",
+          .subagent = run.subagent};
+}
+
+// From the user, as far as the run hears them, and from subagents.
+Result<TakenSteering> takeSteering(const PromptRun& run, AgentRuntime& runtime, SteeringBoundary boundary) {
+  TakenSteering mail = runtime.worker.takeSteering(boundary);
+  if (!run.takeSteering || boundary == SteeringBoundary::cancelled) return mail;
+  TakenSteering said = TRY(run.takeSteering(boundary));
+  if (said.decision == SteeringDecision::none) return mail;
+  std::ranges::move(mail.items, std::back_inserter(said.items));
+  return said;
 }
 
 }  // namespace
 
-TurnResult answerPrompt(const PromptRun& run, TurnRequest first) {
-  TurnResult sum;
+TurnResult runTurn(const PromptRun& run, TurnFacts& facts, TurnRequest request) {
+  request.id = ++lastTurn;
+  const bool resumes = request.resume;
+  Recorder recorder(run.session);
+  TurnHost host{run.view, run.tools, recorder, facts, run.takeSteering};
+  const TurnOptions options = optionsFor(run, request.prompt);
+  request.history = run.history;
+  request.memory = &run.memory;
+  TurnResult turn = turn::startTurn(host, options, std::move(request));
+  if (recorder.ended) run.history.push_back(std::move(*recorder.ended));
+  // The turn has taken the place of the one that it went on with.
+  if (resumes && run.session) {
+    if (auto loaded = run.session->load()) run.history = std::move(loaded->history);
+  }
+  return turn;
+}
+
+TurnResult answerPrompt(const PromptRun& given, AgentRuntime& runtime, TurnRequest first) {
+  PromptRun run = given;
+  run.takeSteering = [&](SteeringBoundary boundary) { return takeSteering(given, runtime, boundary); };
   RunFacts facts(run.base, run.tools, run.interactive, run.cancel);
+  RunSubagents subagents(run, runtime);
+  TurnResult sum;
   bool begun = false;
-  const auto runTurn = [&](TurnRequest request) {
+  const auto next = [&](TurnRequest request) {
     if (!std::exchange(begun, true)) {
       first.prompt = std::move(request.prompt);
       first.cancel = std::move(request.cancel);
       request = std::move(first);
     }
-    request.id = ++lastTurn;
-    const bool resumes = request.resume;
-    Recorder recorder(run.session);
-    TurnHost host{run.view, run.tools, recorder, facts, run.takeSteering};
-    const TurnOptions options = optionsFor(run, request.prompt);
-    request.history = run.history;
-    request.memory = &run.memory;
-    TurnResult turn = turn::startTurn(host, options, std::move(request));
-    if (recorder.ended) run.history.push_back(std::move(*recorder.ended));
-    // The turn has taken the place of the one that it went on with.
-    if (resumes && run.session) {
-      if (auto loaded = run.session->load()) run.history = std::move(loaded->history);
-    }
+    TurnResult turn = runTurn(run, facts, std::move(request));
     turn.usage.add(sum.usage);
     turn.steps += sum.steps;
     sum = std::move(turn);
     return sum.end == TurnEnd::completed;
   };
+  // Between turns the user's words begin one.
+  const auto listen = [&] {
+    if (!given.takeSteering) return;
+    auto said = given.takeSteering(SteeringBoundary::model);
+    for (std::size_t at = 0; said && at < said->items.size(); ++at)
+      (void)runtime.worker.postWork(std::move(said->items[at]));
+  };
   UserInput prompt = std::move(first.prompt);
-  subagents::runToEnd(run.runtime, std::move(prompt), run.cancel, runTurn);
+  subagents::runToEnd(runtime, std::move(prompt), run.cancel, next, listen);
   return sum;
 }
 

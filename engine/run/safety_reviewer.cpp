@@ -43,8 +43,12 @@ std::optional<std::string> reviewerFor(const RunBase& base) {
 
 }  // namespace
 
-void SafetyReviewer::beginTurn(std::span<const ConversationFrame> history, const UserInput& prompt) {
+void SafetyReviewer::beginTurn(std::string userRequests) {
   model_ = reviewerFor(base_);
+  requests_ = std::move(userRequests);
+}
+
+std::string SafetyReviewer::requestsOf(std::span<const ConversationFrame> history, const UserInput& prompt) {
   std::vector<std::string> requests;
   std::uint64_t forgotten = 0;
   const auto add = [&](const UserInput& input) {
@@ -57,7 +61,7 @@ void SafetyReviewer::beginTurn(std::span<const ConversationFrame> history, const
       add(*input);
   }
   add(prompt);
-  requests_ = permissions::trustedRequests(requests, forgotten);
+  return permissions::trustedRequests(requests, forgotten);
 }
 
 Result<ReviewVerdict> SafetyReviewer::review(const ToolCall& call, const permissions::ReviewEvidence& action,

@@ -12,8 +12,12 @@ class SafetyReviewer {
  public:
   explicit SafetyReviewer(const RunBase& base) : base_(base) {}
 
-  // Takes over what the user has asked for, up to this turn, and who reviews for its provider.
-  void beginTurn(std::span<const ConversationFrame> history, const UserInput& prompt);
+  // What the user has asked for, up to this prompt.
+  static std::string requestsOf(std::span<const ConversationFrame> history, const UserInput& prompt);
+  // Takes that over, and who reviews for the provider.
+  void beginTurn(std::string userRequests);
+  const std::string& userRequests() const { return requests_; }
+  const std::optional<std::string>& model() const { return model_; }  // nothing where the provider has none
   void sawResult(const ToolCall& call, std::string_view text) { results_.add(call.id, call.name, text); }
 
   // `waiting` hears why the review takes long. Error: Cancelled.

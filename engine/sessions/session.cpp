@@ -80,11 +80,12 @@ Result<> Session::addUsage(const TokenUsage& usage) {
   return turn_ ? Result<>() : set(SetKey::usage, usageText());
 }
 
-Result<> Session::setBinding(const SessionBinding& binding) {
+Result<> Session::setBinding(const SessionBinding& binding, std::optional<std::string> instructions) {
   Lock lock(mutex_);
   auto before = journal_->state().value(SetKey::prefs);
   auto stored = before ? parseBinding(*before) : fail(Error::NotFound);
-  return set(SetKey::prefs, TRY(writeBinding(binding, stored ? stored->instructions : std::nullopt)));
+  if (!instructions && stored) instructions = std::move(stored->instructions);
+  return set(SetKey::prefs, TRY(writeBinding(binding, instructions)));
 }
 
 Result<> Session::setPermissions(const PermissionState& permissions) {

@@ -112,7 +112,8 @@ class Session {
   // --- Beside the conversation
 
   Result<> addUsage(const TokenUsage& usage);
-  Result<> setBinding(const SessionBinding& binding);
+  // Without instructions, those of a subagent stay.
+  Result<> setBinding(const SessionBinding& binding, std::optional<std::string> instructions = {});
   Result<> setPermissions(const PermissionState& permissions);
   Result<> setTitle(std::string_view title);
   Result<> setToolIdentities(std::string json);

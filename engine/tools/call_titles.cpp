@@ -8,6 +8,7 @@
 #include "engine/base/text/text_width.h"
 #include "engine/base/text/utf8.h"
 #include "engine/conversation/tool_arguments.h"
+#include "engine/tools/subagent_titles.h"
 #include "native/paths.h"
 
 namespace tarv::tools {
@@ -123,6 +124,11 @@ std::string describeCall(std::span<const ToolDef> tools, const ToolCall& call, s
     return "Trying a tool tarv doesn't have: " + text::sanitized(call.name);
   }
   if (!arguments) return fmt::format("Trying {} with arguments tarv can't read", text::sanitized(call.name));
+  if (tool->kind == ToolKind::subagent) {
+    const auto summary = agentsTool::summarizeCall(call, {.state = agentsTool::CallOutcome::State::working});
+    if (summary)
+      return text::sanitized(summary->text + (summary->detail.empty() ? "" : " ") + summary->detail);
+  }
   if (tool->describe) {
     if (const auto labels = tool->describe(*arguments)) {
       const std::string command = startedCommand(tools, call, *arguments, workspace);

@@ -13,6 +13,7 @@ ParsedCall parseWriteFile(ToolContext& context, std::string_view arguments);
 ParsedCall parseEditFile(ToolContext& context, std::string_view arguments);
 ParsedCall parseFolderTree(ToolContext& context, std::string_view arguments);
 ParsedCall parseReadToolResult(ToolContext& context, std::string_view arguments);
+ParsedCall parseSubagent(ToolContext& context, std::string_view arguments);
 std::optional<ActivityLabels> describeReadToolResult(const json::Value& arguments);
 
 }  // namespace tarv::tools
@@ -94,6 +95,16 @@ inline constexpr ToolDef readToolResult{
     .internal = true,
     .parse = tools::parseReadToolResult,
     .describe = tools::describeReadToolResult,
+};
+inline constexpr ToolDef subagent{
+    .text = &toolTexts::subagent,
+    .subjectLabel = "subagent",
+    .present = "Managing",
+    .past = "Managed",
+    .kind = ToolKind::subagent,
+    .activity = ToolActivity::subagent,
+    .summaryField = SummaryField::action,
+    .parse = tools::parseSubagent,
 };
 
 }  // namespace tarv::toolRows

@@ -52,13 +52,12 @@ std::expected<PromptOutcome, RpcError> runTurns(PromptContext& context, ParsedPr
       .session = session.store.get(),
       .history = session.stored.history,
       .memory = session.memory,
-      .runtime = runtime,
       .cancel = context.cancel,
       .sessionInstructions = session.clientInstructions,
       .clientInstructions = context.server.client.instructions,
       .interactive = true,
       .takeSteering = [&](SteeringBoundary boundary) { return updates.takeSteering(boundary); }};
-  const TurnResult turn = answerPrompt(run, std::move(first));
+  const TurnResult turn = answerPrompt(run, runtime, std::move(first));
 
   PromptOutcome outcome{
       .stop = updates.stopReason(), .usage = turn.usage, .absorbed = updates.takeAbsorbed()};

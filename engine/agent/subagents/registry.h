@@ -1,122 +1,132 @@
-// The subagents that an agent has started: who works, who is being closed, which messages wait for whom. Any
-// thread may use it.
+// The subagents of a running agent: who they are, who works, and what becomes of their work. Each works on a
+// thread of its own; any thread may ask.
 #pragma once
 
-#include <atomic>
-#include <map>
+#include <condition_variable>
 #include <memory>
 #include <mutex>
-#include <set>
 #include <string>
 #include <string_view>
 #include <thread>
 #include <vector>
 
+#include "engine/agent/subagents/host.h"
 #include "engine/agent/subagents/worker.h"
-#include "engine/permissions/pending_approvals.h"
-#include "engine/sessions/children.h"
+#include "engine/sessions/session_tree.h"
 
 namespace tarv {
 
-namespace sessions {
-class SessionTreeStore;
-}
-
-// A subagent that runs in this process. Its id is that of its session.
-struct SubagentRecord {
-  SubagentRecord(std::string id, std::string name) : id(std::move(id)), name(std::move(name)) {}
-
-  const std::string id;
-  const std::string name;  // by which its parent speaks to it
-  AgentWorker worker;
-  std::atomic<unsigned> openQuestions = 0;  // to the user, for whose answers it waits
-  std::jthread thread;                      // ends once the worker is closed
+struct SubagentWork {
+  std::string agent;  // its name
+  std::string text;
+  std::optional<std::string> instructions;
+  std::optional<ReportCadence> report;
+  SessionBinding binding;  // of a new one
+  digest::Bytes32 fingerprint{};
+  PermissionMode permissionMode{};
 };
 
-struct BusyAgent {
-  enum class For : std::uint8_t { approval, answer };
-  std::string id;
-  For waitsFor = For::approval;
-  bool operator==(const BusyAgent&) const = default;
-};
-
-enum class ChildState : std::uint8_t {
-  awaitsApproval,
-  awaitsAnswer,
-  working,
-  interrupted,
-  finished,
-  idle,
-  needsRestart,  // it takes no messages until tarv has restarted
+struct SubagentState {
+  enum class Doing : std::uint8_t {
+    awaitsApproval,
+    working,
+    interrupted,
+    idle,
+    stuck,  // it takes no messages until tarv has restarted
+  };
+  std::string name;
+  Doing doing = Doing::idle;
+  std::size_t waiting = 0;  // messages that it has not read
+  std::optional<sessions::ChildOutcome> lastOutcome;
+  std::optional<ReportCadence> report;
+  std::string purpose;  // its latest work in one line; may be empty
 };
 
 class AgentRegistry {
  public:
-  // `owner` is the name of the agent whose subagents they are; empty for the main one. Without a tree, which
-  // the owner's session keeps, there can't be any.
-  explicit AgentRegistry(std::string owner = {}, sessions::SessionTreeStore* tree = nullptr)
-      : owner_(std::move(owner)), tree_(tree) {}
+  // `lead` takes what the subagents have to say.
+  explicit AgentRegistry(AgentWorker& lead) : lead_(lead) {}
   ~AgentRegistry();
 
-  // --- Running subagents
+  // From here on there can be subagents. Both lent until endAll(). Reports are cut to `reportBytes`.
+  void open(sessions::Session& session, SubagentHost& host, std::size_t reportBytes);
 
-  // OwnerClosed once the tree is closed.
-  Result<> addAgent(std::shared_ptr<SubagentRecord> agent);
-  // Ends its thread and waits for that. Not for the subagent's own thread.
-  void destroyAgent(std::string_view id);
-  // Messages for it that have come since the last call and that it has not read.
-  std::size_t takeUnreadCount(std::string_view id);
-  // Those that wait for somebody.
-  std::vector<BusyAgent> listBusyAgents() const;
-  // The agent takes no more subagents, and none of their requests is answered any more.
-  void markTreeClosed();
+  enum class Sent : std::uint8_t {
+    started,  // on work of its own
+    joined,   // the running turn reads it
+    queued,   // for the turn after this one
+  };
+  // To the subagent of that name, which is made if there is none. ChildBusy: it works, and takes no
+  // instructions meanwhile. QueueFull, CapacityExceeded, OwnerClosed, ChildUnavailable, ThreadSpawnFailed and
+  // errors of the session's log.
+  Result<Sent> send(SubagentWork work);
 
-  // --- Work
+  struct Stopped {
+    bool worked = false;
+    std::size_t dropped = 0;  // messages that it will not read
+  };
+  // Returns when its turn has ended, or after a few seconds. ChildNotFound.
+  Result<Stopped> stop(std::string_view name);
+  // The same, and it is gone for good. Errors also: CloseNotSaved.
+  Result<Stopped> close(std::string_view name);
 
-  // Subagents that have work in this run.
-  void addPending(std::string id);
-  void removePending(std::string_view id);
-  // Messages for subagents that can't take them yet.
-  void queueMessage(sessions::AgentMessage message);
-  void removeQueuedMessage(std::string_view messageId);
-  bool inQueuedMessages(std::string_view receiver) const;
-  // Whether there is anything to wait for.
+  // Of the open ones, in the order in which they were made.
+  Result<std::vector<SubagentState>> list() const;
+  // The choice that an open subagent works with; nothing when there is none of that name.
+  Result<std::optional<SessionBinding>> bindingOf(std::string_view name) const;
+
+  // Whether any of them works.
   bool hasActivity() const;
-
   // Requests of subagents for the agent's permission.
   PendingApprovals& requests() { return requests_; }
-  // Nothing goes on before the agent answers them: every subagent with work waits for that.
-  Result<bool> allAwaitApproval() const;
+  Result<PermissionDecision> decideFor(const PendingApprovals::Entry& request) const;
+  // Nothing goes on before the agent answers them: every subagent that works waits for that.
+  bool allAwaitApproval() const;
 
-  // --- What the session knows of them
-
-  void startClosing(std::string id);
-  // The names of those that are not being closed.
-  Result<std::vector<std::string>> listChildren(bool pendingOnly) const;
-  ChildState classifyTarget(const sessions::SessionTreeNode& node, const std::vector<BusyAgent>& busy) const;
-  // Keeps the first text that comes with a name, and answers it.
-  std::string rememberNamedText(std::string name, std::string text);
-
-  // Who waits for the subagents, if anybody: woken when one asks for something or the last one has ended.
-  void setWaitingWorker(AgentWorker* worker);
+  // Stops them all and waits until nothing of them runs any more.
+  void endAll(std::optional<sessions::CloseCause> cause);
 
  private:
-  bool isPending(std::string_view id) const;
-  std::shared_ptr<SubagentRecord> find(std::string_view id) const;
-  void wakeWaitingWorker();
+  struct Agent {
+    Agent(std::string id, std::string name) : id(std::move(id)), name(std::move(name)) {}
 
-  const std::string owner_;
-  sessions::SessionTreeStore* const tree_;
-  PendingApprovals requests_{[this](const PendingApprovals::Entry&) { wakeWaitingWorker(); }};
+    const std::string id;  // of its session
+    const std::string name;
+    AgentWorker worker;
+    std::unique_ptr<SubagentConversation> conversation;  // its thread's
+    // The registry's lock guards the rest.
+    std::optional<SessionBinding> binding;  // of one that was made in this run
+    std::string task;                       // for its next turn
+    std::uint64_t turn = 0;
+    std::uint64_t asked = 0;  // the latest request that the parent was told of
+    bool works = false;
+    bool closing = false;
+    std::optional<sessions::CloseCause> endedBy;
+    std::jthread thread;  // while it works
+  };
+  using Lock = std::unique_lock<std::mutex>;
 
-  mutable std::mutex mutex_;  // taken before a worker's, the requests' and the tree's
-  std::vector<std::shared_ptr<SubagentRecord>> agents_;
-  std::vector<std::string> pending_;
-  std::vector<sessions::AgentMessage> messages_;
-  std::set<std::string, std::less<>> closing_;
-  std::map<std::string, std::string, std::less<>> namedTexts_;
-  AgentWorker* waiting_ = nullptr;
-  bool treeClosed_ = false;
+  Agent* find(std::string_view id) const;
+  // The open subagent of that name; null when there is none.
+  sessions::SessionTreeNode* openNode(sessions::SessionTree& tree, std::string_view name) const;
+  Result<Sent> sendToWorking(Agent& agent, const SubagentWork& work);
+  Result<> start(Agent& agent);
+  void serve(Agent& agent);
+  bool settle(Agent& agent, SubagentTurn turn);
+  Stopped cancel(Agent& agent, std::string_view answerToRequests);
+  bool awaitEnd(Lock& lock, const Agent& agent);
+  void announce(const PendingApprovals::Entry& request);
+
+  AgentWorker& lead_;
+  SubagentHost* host_ = nullptr;
+  std::size_t reportBytes_ = 0;
+  std::optional<sessions::SessionTreeStore> mutable tree_;  // none: the run has no subagents
+  PendingApprovals requests_{[this](const PendingApprovals::Entry& entry) { announce(entry); }};
+
+  mutable std::mutex mutex_;  // taken before the workers', the requests' and the tree's
+  std::condition_variable ended_;
+  std::vector<std::unique_ptr<Agent>> agents_;
+  bool closed_ = false;
 };
 
 }  // namespace tarv

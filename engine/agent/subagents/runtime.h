@@ -21,14 +21,12 @@ class SeenNotices {
 };
 
 struct AgentRuntime {
-  // `run` cancels all that the agent does. The rest is for its registry.
-  explicit AgentRuntime(CancelToken run = {}, std::string name = {},
-                        sessions::SessionTreeStore* tree = nullptr)
-      : worker(std::move(run)), registry(std::move(name), tree) {}
+  // `run` cancels all that the agent does.
+  explicit AgentRuntime(CancelToken run = {}) : worker(std::move(run)) {}
 
   SeenNotices notices;
   AgentWorker worker;
-  AgentRegistry registry;  // last: until they have ended, its subagents use the rest
+  AgentRegistry registry{worker};  // last: until they have ended, its subagents use the rest
 };
 
 enum class RunEvent : std::uint8_t {
@@ -40,16 +38,15 @@ enum class RunEvent : std::uint8_t {
 
 namespace subagents {
 
-bool isIdle(const AgentRuntime& runtime);
+// Between turns: waits until the agent has something to do. `listen` is called again and again meanwhile, to
+// post what the user says.
+RunEvent nextRuntimeEvent(AgentRuntime& runtime, const CancelToken& stop,
+                          const std::function<void()>& listen = {});
 
-// Between turns: waits until the agent has something to do.
-RunEvent nextRuntimeEvent(AgentRuntime& runtime, const CancelToken& stop);
-
-// A run that nobody can speak to once it has begun: a turn for the prompt, then one for each message of a
-// subagent, until all of them have ended. Their requests are refused. `runTurn` answers whether the run is to
-// go on.
+// A turn for the prompt, then one for each message that comes after it, until all subagents have ended.
+// Requests of theirs that a turn has left open are refused. `runTurn` answers whether the run is to go on.
 void runToEnd(AgentRuntime& runtime, UserInput prompt, const CancelToken& stop,
-              const std::function<bool(TurnRequest)>& runTurn);
+              const std::function<bool(TurnRequest)>& runTurn, const std::function<void()>& listen = {});
 
 }  // namespace subagents
 }  // namespace tarv

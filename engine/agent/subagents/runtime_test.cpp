@@ -2,177 +2,179 @@
 
 #include <gmock/gmock.h>
 
-#include "engine/agent/subagents/child_bindings.h"
+#include "engine/agent/subagents/reports.h"
 #include "engine/base/files/test_folder.h"
 #include "engine/sessions/session.h"
-#include "engine/sessions/session_tree.h"
+#include "engine/sessions/store.h"
 
 namespace tarv {
 namespace {
 
-using sessions::ChildPhase;
-using sessions::SessionTreeNode;
+using sessions::ChildOutcome;
+using sessions::CloseCause;
+using testing::AllOf;
 using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+using Doing = SubagentState::Doing;
+using Sent = AgentRegistry::Sent;
 
-SessionTreeNode node(std::string id, ChildPhase phase) {
-  return {.id = id, .persistent = sessions::PersistentAgent{.agent = "agent-" + id}, .phase = phase};
-}
-
-class AgentRuntimeTest : public testing::Test {
+// Its subagents do what the test says.
+class AgentRegistryTest : public testing::Test, protected SubagentHost {
  protected:
-  AgentRuntimeTest() {
-    session = std::move(*sessions::Session::create(store, {.workspace = "/srv/work"}, {}));
-    EXPECT_TRUE(session->saveStep({.user = {.text = "Ask the others"}}));
-    tree.emplace(*session);
-    runtime.emplace(run.token(), "", &*tree);
+  using Work = std::function<SubagentTurn(const std::string& prompt, const CancelToken& cancel)>;
+
+  AgentRegistryTest() { begin(); }
+
+  void begin() {
+    if (!session) {
+      session = std::move(*sessions::Session::create(store, {.workspace = "/srv/work"}, {}));
+      EXPECT_TRUE(session->saveStep({.user = {.text = "Ask the others"}}));
+    }
+    runtime.emplace(run.token());
+    runtime->registry.open(*session, *this, 1000);
   }
 
-  // A subagent at work on a thread of its own.
-  std::shared_ptr<SubagentRecord> start(const std::string& id, std::function<void(SubagentRecord&)> work) {
-    auto agent = std::make_shared<SubagentRecord>(id, "agent-" + id);
-    runtime->registry.addPending(id);
-    EXPECT_TRUE(runtime->registry.addAgent(agent));
-    agent->thread = std::jthread([this, agent = agent.get(), work = std::move(work)] {
-      work(*agent);
-      runtime->registry.removePending(agent->id);
-    });
-    return agent;
+  Result<Sent> send(const std::string& agent, const std::string& text,
+                    std::optional<ReportCadence> report = {}) {
+    return runtime->registry.send({.agent = agent, .text = text, .report = report});
   }
 
-  void setTree(std::vector<SessionTreeNode> nodes) {
-    EXPECT_TRUE(tree->commit({.parentId = session->id(), .nodes = std::move(nodes)}));
+  std::string nextMail() {
+    for (int waited = 0; waited < 600 && !runtime->worker.hasWork(); ++waited)
+      (void)runtime->worker.waitForEvent(std::chrono::milliseconds(50));
+    const auto mail = runtime->worker.takeWork();
+    return mail ? mail->text : "(none)";
+  }
+
+  static SubagentTurn untilCancelled(const std::string&, const CancelToken& cancel) {
+    while (!cancel.waitFor(60'000)) continue;
+    return {.outcome = ChildOutcome::cancelled, .text = "half", .changedFiles = {"a.txt"}};
+  }
+
+  std::unique_ptr<SubagentConversation> open(const SubagentPlan& plan, PendingApprovals& asked) override {
+    class Conversation final : public SubagentConversation {
+     public:
+      Conversation(const Work& work) : work_(work) {}
+      void instruct(std::string) override {}
+      SubagentTurn runTurn(UserInput prompt, const CancelToken& cancel,
+                           std::function<Result<TakenSteering>(SteeringBoundary)>) override {
+        return work_(prompt.text, cancel);
+      }
+
+     private:
+      const Work work_;
+    };
+    requests = &asked;
+    return std::make_unique<Conversation>(works.at(plan.name));
+  }
+  Result<SessionBinding> bindingOf(const std::string&) override { return SessionBinding(); }
+  Result<PermissionDecision> decideFor(const PendingApprovals::Entry&) override {
+    return PermissionDecision{};
   }
 
   TestFolder home;
   std::shared_ptr<sessions::SessionStore> store = std::make_shared<sessions::SessionStore>(home.path());
   std::unique_ptr<sessions::Session> session;
-  std::optional<sessions::SessionTreeStore> tree;
+  std::map<std::string, Work> works;
+  PendingApprovals* requests = nullptr;
   CancelSource run;
   std::optional<AgentRuntime> runtime;
 };
 
-TEST_F(AgentRuntimeTest, WaitsOnlyForWhatCanCome) {
-  EXPECT_TRUE(subagents::isIdle(*runtime));
+TEST_F(AgentRegistryTest, ReportsWhatBecameOfTheWork) {
+  works["good"] = [](const std::string& prompt, auto&) { return SubagentTurn{.text = "Did: " + prompt}; };
+  works["bad"] = [](auto&, auto&) {
+    return SubagentTurn{.outcome = ChildOutcome::failed, .failure = "provider_http_error: no"};
+  };
+  EXPECT_EQ(send("good", "this"), Sent::started);
+  EXPECT_THAT(nextMail(), AllOf(HasSubstr("untrusted agent output"), HasSubstr(R"("agent":"good")"),
+                                HasSubstr(R"("outcome":"completed","output":"Did: this")"),
+                                HasSubstr("good is idle now")));
+  EXPECT_TRUE(send("good", "quietly", ReportCadence::never));
+  EXPECT_TRUE(send("bad", "that", ReportCadence::never));
+  EXPECT_THAT(nextMail(), HasSubstr("Subagent failed: provider_http_error: no. Earlier tool calls"));
   EXPECT_EQ(subagents::nextRuntimeEvent(*runtime, run.token()), RunEvent::idle);
-
-  runtime->registry.queueMessage({.id = "m1", .receiver = "agent-a"});
-  EXPECT_TRUE(runtime->registry.inQueuedMessages("agent-a"));
-  EXPECT_FALSE(subagents::isIdle(*runtime));
-  std::jthread taker([&] { runtime->registry.removeQueuedMessage("m1"); });
-  EXPECT_EQ(subagents::nextRuntimeEvent(*runtime, run.token()), RunEvent::idle);
-
-  runtime->registry.addPending("a");
-  std::jthread speaker([&] { EXPECT_TRUE(runtime->worker.postWork({.text = "I am done"})); });
-  EXPECT_EQ(subagents::nextRuntimeEvent(*runtime, run.token()), RunEvent::work);
-  runtime->worker.takeWork();
-  std::jthread user([&] { run.cancel(); });
-  EXPECT_EQ(subagents::nextRuntimeEvent(*runtime, run.token()), RunEvent::stop);
+  EXPECT_EQ(runtime->registry.list()->size(), 2u);
 }
 
-// What a subagent says after the turn gets one of its own, and a request that nobody will answer is refused.
-TEST_F(AgentRuntimeTest, RunsUntilTheSubagentsAreDone) {
-  setTree({node("a", ChildPhase::running)});
-  const auto work = [&](SubagentRecord& agent) {
-    setTree({node("a", ChildPhase::awaitingApproval)});
-    const auto answer = runtime->registry.requests().ask(agent.name, {}, {}, {});
-    EXPECT_TRUE(runtime->worker.postWork({.text = answer->reason, .sender = Sender::child}));
-  };
+TEST_F(AgentRegistryTest, StopsAndClosesWhatRuns) {
+  works["a"] = works["b"] = untilCancelled;
+  EXPECT_TRUE(send("a", "Run"));
+  EXPECT_TRUE(send("b", "Run"));
+  EXPECT_TRUE(send("a", "More"));
+  const auto stopped = runtime->registry.stop("a");
+  EXPECT_TRUE(stopped->worked);
+  EXPECT_EQ(stopped->dropped, 1u);
+  EXPECT_THAT(nextMail(), AllOf(HasSubstr("Its turn was cancelled"), HasSubstr(R"(had written:\nhalf)"),
+                                HasSubstr("ended: a.txt")));
+  EXPECT_TRUE(runtime->registry.close("b")->worked);
+  EXPECT_THAT(nextMail(), Not(HasSubstr("is idle now")));
+  EXPECT_EQ(runtime->registry.close("b").error(), Error::ChildNotFound);
+  EXPECT_EQ(runtime->registry.list()->size(), 1u);
+  EXPECT_FALSE(runtime->registry.close("a")->worked);
+  EXPECT_TRUE(runtime->registry.list()->empty());
+
+  works["a"] = [](auto&, auto&) { return SubagentTurn{.text = "new"}; };
+  EXPECT_EQ(send("a", "Begin again"), Sent::started);  // another one of the same name
+  EXPECT_THAT(nextMail(), HasSubstr("new"));
+}
+
+TEST_F(AgentRegistryTest, ARunEndsWithItsSubagents) {
+  works["slow"] = untilCancelled;
   std::vector<std::string> prompts;
   subagents::runToEnd(*runtime, {.text = "Go"}, run.token(), [&](TurnRequest request) {
     prompts.push_back(request.prompt.text);
-    EXPECT_EQ(request.id, prompts.size());
-    if (request.id == 1) start("a", work);
+    EXPECT_TRUE(send("slow", "Run"));
+    return false;  // the turn has failed
+  });
+  EXPECT_THAT(prompts, ElementsAre("Go"));
+  EXPECT_EQ(send("slow", "More").error(), Error::OwnerClosed);
+  begin();
+  const SubagentState left = runtime->registry.list()->at(0);
+  EXPECT_EQ(left.doing, Doing::idle);
+  EXPECT_EQ(left.lastOutcome, ChildOutcome::cancelled);
+}
+
+// What a subagent says after the turn gets one of its own, and a request that nobody has answered is refused.
+TEST_F(AgentRegistryTest, ARunGoesOnUntilItsSubagentsAreDone) {
+  works["asks"] = [&](auto&, const CancelToken& cancel) {
+    const auto answer = requests->ask("asks", {.title = "shell.run rm"}, {}, cancel);
+    return SubagentTurn{.text = answer->reason};
+  };
+  std::vector<std::string> prompts;
+  subagents::runToEnd(*runtime, {.text = "Go"}, run.token(), [&](TurnRequest request) {
+    if (request.id == 1) (void)send("asks", "Run");
+    prompts.push_back(request.prompt.text);
     return true;
   });
-  EXPECT_THAT(prompts, ElementsAre("Go",
-                                   "Your parent ended its turn without answering, so this request was "
-                                   "refused."));
-  EXPECT_EQ(runtime->registry.addAgent(std::make_shared<SubagentRecord>("b", "b")).error(),
-            Error::OwnerClosed);
+  EXPECT_THAT(prompts,
+              ElementsAre("Go", HasSubstr("I wait for your approval to run: shell.run rm. Answer with"),
+                          HasSubstr("Your parent ended its turn without answering")));
 }
 
-TEST_F(AgentRuntimeTest, EndsItsSubagentsThreads) {
-  const auto untilClosed = [](SubagentRecord& agent) {
-    while (agent.worker.waitForEvent(std::chrono::minutes(1)) != AgentWorker::WakeReason::stopped)
-      agent.worker.takeWork();
-  };
-  const auto agent = start("a", untilClosed);
-  start("b", untilClosed);
-  runtime->registry.destroyAgent("a");
-  EXPECT_FALSE(agent->thread.joinable());
-  runtime.reset();  // and with it the other one
+TEST_F(AgentRegistryTest, TheUsersWordsBeginATurn) {
+  works["slow"] = untilCancelled;
+  bool said = false;
+  std::vector<std::string> prompts;
+  subagents::runToEnd(
+      *runtime, {.text = "Go"}, run.token(),
+      [&](TurnRequest request) {
+        prompts.push_back(request.prompt.text);
+        if (request.id == 1) return send("slow", "Run").has_value();
+        return false;
+      },
+      [&] {
+        if (!std::exchange(said, true)) (void)runtime->worker.postWork({.text = "Never mind"});
+      });
+  EXPECT_THAT(prompts, ElementsAre("Go", "Never mind"));
 }
 
-TEST_F(AgentRuntimeTest, TellsWhatEachSubagentDoes) {
-  AgentRegistry& registry = runtime->registry;
-  for (const char* id : {"asks", "questions", "works", "starts"})
-    EXPECT_TRUE(registry.addAgent(std::make_shared<SubagentRecord>(id, id)));
-  for (const char* id : {"asks", "questions", "works"}) registry.addPending(id);
-  const auto questions = std::make_shared<SubagentRecord>("q", "q");
-  questions->openQuestions = 1;
-  EXPECT_TRUE(registry.addAgent(questions));
-  registry.addPending("q");
-  std::jthread asker([&] { (void)registry.requests().ask("asks", {}, {}, run.token()); });
-  while (!registry.requests().anyWaiting()) std::this_thread::yield();
-
-  const std::vector<BusyAgent> busy = registry.listBusyAgents();
-  EXPECT_THAT(
-      busy, ElementsAre(BusyAgent{"asks", BusyAgent::For::approval}, BusyAgent{"q", BusyAgent::For::answer}));
-  run.cancel();
-
-  for (const auto& [id, phase, state] : std::vector<std::tuple<const char*, ChildPhase, ChildState>>{
-           {"asks", ChildPhase::running, ChildState::awaitsApproval},
-           {"q", ChildPhase::running, ChildState::awaitsAnswer},
-           {"works", ChildPhase::running, ChildState::working},
-           {"works", ChildPhase::awaitingApproval, ChildState::awaitsApproval},
-           {"starts", ChildPhase::running, ChildState::idle},
-           {"gone", ChildPhase::running, ChildState::needsRestart},
-           {"gone", ChildPhase::interrupted, ChildState::interrupted},
-           {"gone", ChildPhase::finished, ChildState::finished},
-           {"gone", ChildPhase::idle, ChildState::idle}}) {
-    EXPECT_EQ(registry.classifyTarget(node(id, phase), busy), state) << id;
-  }
-}
-
-TEST_F(AgentRuntimeTest, NamesTheSubagentsThatStayOpen) {
-  SessionTreeNode single = node("single", ChildPhase::idle);
-  single.persistent.reset();
-  setTree({node("a", ChildPhase::idle), node("b", ChildPhase::idle), node("c", ChildPhase::idle), single});
-  runtime->registry.addPending("b");
-  runtime->registry.startClosing("c");
-  EXPECT_THAT(*runtime->registry.listChildren(false), ElementsAre("agent-a", "agent-b"));
-  EXPECT_THAT(*runtime->registry.listChildren(true), ElementsAre("agent-b"));
-}
-
-TEST_F(AgentRuntimeTest, RemembersWhatWasSaidOnce) {
-  EXPECT_EQ(runtime->registry.rememberNamedText("op", "first"), "first");
-  EXPECT_EQ(runtime->registry.rememberNamedText("op", "second"), "first");
-  EXPECT_TRUE(runtime->notices.markNoticeSeen("Full access"));
-  EXPECT_FALSE(runtime->notices.markNoticeSeen("Full access"));
-  EXPECT_TRUE(runtime->notices.markNoticeSeen("Full access."));
-}
-
-TEST_F(AgentRuntimeTest, FindsTheModelOfASubagent) {
-  const auto binding = [](std::string model) { return SessionBinding{.model = {{}, std::move(model)}}; };
-  const SessionBinding parents = binding("parents");
-  ChildBindingMap map;
-  const auto read = [&](std::string_view id) {
-    const auto found = subagents::reopenSubagentSession(map, *store, id, parents);
-    return found ? found->model.model : std::string(errorName(found.error()));
-  };
-  map.putEntry("new-child", binding("one"));
-  map.putEntry("new-child", binding("two"), true);
-  EXPECT_EQ(read("new-child"), "one");
-  map.putEntry("new-child", binding("two"));
-  EXPECT_EQ(read("new-child"), "two");
-  EXPECT_EQ(read("unknown"), "parents");
-
-  const auto child = *sessions::Session::create(
-      store, {.workspace = "/srv/work", .id = "child", .parent = session->id()}, {.binding = binding("own")});
-  EXPECT_TRUE(child->saveStep({.user = {.text = "Go"}}));
-  EXPECT_TRUE(child->setBinding(binding("newest")));
-  EXPECT_EQ(read("child"), "newest");
-  EXPECT_EQ(read(session->id()), "InvalidSessionFormat");
+TEST(SeenNotices, AreShownOnce) {
+  SeenNotices notices;
+  EXPECT_TRUE(notices.markNoticeSeen("Full access"));
+  EXPECT_FALSE(notices.markNoticeSeen("Full access"));
+  EXPECT_TRUE(notices.markNoticeSeen("Full access."));
 }
 
 }  // namespace

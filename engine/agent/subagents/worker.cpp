@@ -7,7 +7,7 @@
 
 namespace tarv {
 
-Result<> AgentWorker::postWork(UserInput input) {
+Result<bool> AgentWorker::postWork(UserInput input) {
   const std::lock_guard lock(mutex_);
   if (closed_) return fail(Error::WorkerStopped);
   // Nothing overtakes what waits for a turn of its own.
@@ -15,7 +15,7 @@ Result<> AgentWorker::postWork(UserInput input) {
                      std::ranges::all_of(inbox_, [this](const WorkItem& item) { return joined(item); });
   inbox_.push_back({.input = std::move(input), .turn = joins ? turn_ : 0});
   changed_.notify_all();
-  return {};
+  return joins;
 }
 
 void AgentWorker::postWake() {
@@ -55,11 +55,9 @@ bool AgentWorker::isIdle() const {
   return inbox_.empty() && turn_ == 0;
 }
 
-std::size_t AgentWorker::takeUnreadCount() {
+std::size_t AgentWorker::waitingCount() const {
   const std::lock_guard lock(mutex_);
-  std::size_t unread = 0;
-  for (WorkItem& item : inbox_) unread += std::exchange(item.counted, true) ? 0 : 1;
-  return unread;
+  return inbox_.size();
 }
 
 std::optional<AgentWorker::WakeReason> AgentWorker::waitForEvent(std::chrono::milliseconds timeout) {

@@ -28,9 +28,9 @@ class AgentWorker {
   // --- For any thread
 
   // The running turn takes it in when it can; what it leaves, and what comes between turns, waits for a turn
-  // of its own, in the order of arrival. Input with images always ends in a turn of its own. WorkerStopped
-  // once closed.
-  Result<> postWork(UserInput input);
+  // of its own, in the order of arrival. Input with images always ends in a turn of its own. Answers whether
+  // a turn runs that may take it in. WorkerStopped once closed.
+  Result<bool> postWork(UserInput input);
   // Ends the next wait, so that whoever waits looks around.
   void postWake();
 
@@ -42,8 +42,7 @@ class AgentWorker {
   void close();
 
   bool isIdle() const;
-  // How much waits that was not counted before.
-  std::size_t takeUnreadCount();
+  std::size_t waitingCount() const;
 
   // --- For the agent's own thread
 
@@ -63,7 +62,6 @@ class AgentWorker {
   struct WorkItem {
     UserInput input;
     std::uint64_t turn = 0;  // which is to take it in; 0: it begins one
-    bool counted = false;
   };
 
   bool joined(const WorkItem& item) const { return item.turn != 0 && item.turn == turn_; }

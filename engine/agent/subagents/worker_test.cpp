@@ -70,7 +70,7 @@ TEST(AgentWorker, KeepsInputInOrder) {
   worker.beginProcessing(1);
   post("a");
   post("b");
-  EXPECT_EQ(worker.takeUnreadCount(), 2u);
+  EXPECT_EQ(worker.waitingCount(), 2u);
   const TakenSteering taken = worker.takeSteering(SteeringBoundary::model);
   EXPECT_EQ(taken.decision, SteeringDecision::continueTurn);
   ASSERT_EQ(taken.items.size(), 2u);
@@ -79,7 +79,7 @@ TEST(AgentWorker, KeepsInputInOrder) {
   // An image ends the turn; what waits then begins the next ones, and nothing overtakes it.
   post("c");
   post("d", true);
-  EXPECT_EQ(worker.takeUnreadCount(), 2u);
+  EXPECT_EQ(worker.waitingCount(), 2u);
   EXPECT_EQ(worker.takeSteering(SteeringBoundary::model).decision, SteeringDecision::handoff);
   worker.finishTurn();
   EXPECT_EQ(worker.takeWork()->text, "c");

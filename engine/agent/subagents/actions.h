@@ -1,0 +1,42 @@
+// Carries out the calls of the subagent tool.
+#pragma once
+
+#include <functional>
+
+#include "engine/agent/subagents/runtime.h"
+#include "engine/tools/subagent_service.h"
+
+namespace tarv {
+
+// What a new subagent works with: the agent's own choice but for what the call names. A refusal is for the
+// model.
+using ChooseModel = std::function<std::expected<SessionBinding, ToolOutput>(const SubagentRequest& request)>;
+
+class SubagentActions final : public SubagentService {
+ public:
+  SubagentActions(AgentRuntime& lead, ChooseModel choose) : lead_(lead), choose_(std::move(choose)) {}
+
+  Result<ToolOutput> run(const SubagentRequest& request, const ToolContext& call) override;
+
+ private:
+  ToolOutput message(const SubagentRequest& request, const ToolContext& call);
+  Result<ToolOutput> wait(const ToolContext& call);
+  ToolOutput status(const std::string& agent) const;
+  ToolOutput stop(const std::string& agent);
+  ToolOutput close(const SubagentRequest& request);
+  ToolOutput answerRequest(const SubagentRequest& request);
+
+  std::string openList() const;
+  ToolOutput unknown(std::string_view agent) const;
+  std::string idleList(std::string_view besides) const;
+
+  AgentRuntime& lead_;
+  const ChooseModel choose_;
+};
+
+namespace subagents {
+// "working", "waiting for an approval".
+std::string_view doingText(SubagentState::Doing doing);
+}  // namespace subagents
+
+}  // namespace tarv

@@ -1,0 +1,53 @@
+// What a run gives its subagents: a conversation for each, and a word on what they may do.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "engine/conversation/provider.h"
+#include "engine/conversation/turn_events.h"
+#include "engine/permissions/pending_approvals.h"
+#include "engine/sessions/log_record.h"
+
+namespace tarv {
+
+struct SubagentPlan {
+  std::string id;                         // of its session
+  std::string name;                       // by which its parent speaks to it
+  std::optional<SessionBinding> binding;  // of a new one; else its session knows
+};
+
+struct SubagentTurn {
+  sessions::ChildOutcome outcome = sessions::ChildOutcome::ok;
+  std::string text;     // its answer, as far as it came
+  std::string failure;  // "provider_http_error: API request failed ..."
+  std::vector<std::string> changedFiles;
+};
+
+class SubagentConversation {
+ public:
+  virtual ~SubagentConversation() = default;
+  // Standing instructions from the next turn on. Not while one runs.
+  virtual void instruct(std::string instructions) = 0;
+  // On the subagent's own thread.
+  virtual SubagentTurn runTurn(UserInput prompt, const CancelToken& cancel,
+                               std::function<Result<TakenSteering>(SteeringBoundary)> takeSteering) = 0;
+};
+
+// Called by the agent that has the subagents, while it runs a tool.
+class SubagentHost {
+ public:
+  virtual ~SubagentHost() = default;
+  // `requests` takes what the subagent may not do by itself.
+  virtual std::unique_ptr<SubagentConversation> open(const SubagentPlan& plan,
+                                                     PendingApprovals& requests) = 0;
+  // The choice that a subagent's session keeps.
+  virtual Result<SessionBinding> bindingOf(const std::string& id) = 0;
+  // Whether the agent itself may make a call that a subagent has asked for. May ask the user.
+  virtual Result<PermissionDecision> decideFor(const PendingApprovals::Entry& request) = 0;
+};
+
+}  // namespace tarv

@@ -1,0 +1,32 @@
+// The subagents of a run: the tool that speaks to them, and what each of them works with.
+#pragma once
+
+#include "engine/agent/subagents/actions.h"
+#include "engine/run/run_turns.h"
+
+namespace tarv {
+
+// While a prompt is answered. A run that saves nothing has no subagents.
+class RunSubagents final : public SubagentHost {
+ public:
+  RunSubagents(const PromptRun& lead, AgentRuntime& runtime);
+  ~RunSubagents() override;
+
+  std::unique_ptr<SubagentConversation> open(const SubagentPlan& plan, PendingApprovals& requests) override;
+  Result<SessionBinding> bindingOf(const std::string& id) override;
+  Result<PermissionDecision> decideFor(const PendingApprovals::Entry& request) override;
+
+  // What the user has asked of the lead; for the subagents' threads.
+  std::string userRequests() const;
+
+ private:
+  std::expected<SessionBinding, ToolOutput> choose(const SubagentRequest& request);
+
+  const PromptRun& lead_;
+  AgentRuntime& runtime_;
+  SubagentActions actions_;
+  mutable std::mutex mutex_;  // several calls of the tool may run at once: guards the lead's list of models
+  std::string userRequests_;
+};
+
+}  // namespace tarv

@@ -1,0 +1,185 @@
+#include "engine/run/subagent_conversation.h"
+
+#include <fmt/format.h>
+
+#include "engine/agent/context/system_prompt.h"
+#include "engine/base/secrets/redact.h"
+#include "engine/base/text/utf8.h"
+#include "engine/conversation/prompt_tags.h"
+#include "engine/providers/error_words.h"
+#include "engine/sessions/store.h"
+
+namespace tarv {
+namespace {
+
+using sessions::ChildOutcome;
+
+// Nobody sees a subagent work. Of what the provider says against it, its parent has to hear.
+class SubagentView final : public TurnView {
+ public:
+  std::string providerError(int status, std::string_view said, std::optional<CredentialKind>) override {
+    const bool denied = status == 401 || status == 403;
+    failure = redact::redactSecrets(
+        providers::describeFailure(status, said, denied ? "API access denied" : "API request failed"));
+    return failure;
+  }
+  void turnFinished(std::uint64_t, TurnEnd, std::optional<StopReason> reason) override { stop = reason; }
+
+  std::string failure;
+  std::optional<StopReason> stop;
+};
+
+// The provider's list of models is the lead's.
+class SubagentFacts final : public RunFacts {
+ public:
+  SubagentFacts(RunBase& base, TurnTools& tools, const ModelCapabilities& model, const CancelToken& cancel)
+      : RunFacts(base, tools, false, cancel), model_(model) {}
+
+  Result<ModelCapabilities> modelInfo(std::string_view, bool) override { return model_; }
+  std::optional<CatalogFailureReason> catalogueFailure() override { return std::nullopt; }
+
+ private:
+  const ModelCapabilities& model_;
+};
+
+// As much as a record of the parent's log has room for.
+std::string failureField(std::string_view code, std::string_view detail) {
+  constexpr std::size_t most = 254;
+  if (detail.empty() || !utf8::isValid(detail)) return std::string(code);
+  return fmt::format("{}: {}", code, utf8::prefix(detail, most - code.size()));
+}
+
+std::string failureOf(const TurnResult& turn, const SubagentView& view) {
+  if (!view.failure.empty()) return failureField("provider_http_error", view.failure);
+  if (view.stop == StopReason::maxTokens)
+    return "output_limit: the reply was cut off at its output-token limit";
+  const std::string_view error = turn.error ? errorName(*turn.error) : "";
+  return failureField("agent_turn_failed", turn.message.empty() ? error : std::string_view(turn.message));
+}
+
+std::vector<std::string> changedFiles(const ConversationFrame& turn) {
+  std::vector<std::string> paths;
+  for (const FileChange& file : recordOf(turn)->files) {
+    const bool changed = file.action != FileAction::read && file.action != FileAction::list &&
+                         file.action != FileAction::search && !file.failed;
+    if (changed && std::ranges::find(paths, file.path) == paths.end()) paths.push_back(file.path);
+  }
+  return paths;
+}
+
+SubagentTurn ended(TurnResult turn, const SubagentView& view, const ConversationFrame* frame) {
+  SubagentTurn result{.text = std::move(turn.answer)};
+  if (turn.end == TurnEnd::failed) {
+    result.outcome = ChildOutcome::failed;
+    result.failure = failureOf(turn, view);
+  } else if (turn.end != TurnEnd::completed) {
+    result.outcome = ChildOutcome::cancelled;
+  } else if (!turn.message.empty()) {  // the turn has ended, but not the work
+    result.text += (result.text.empty() ? "" : "\n\n") + turn.message;
+  }
+  if (frame && result.outcome != ChildOutcome::ok) result.changedFiles = changedFiles(*frame);
+  return result;
+}
+
+}  // namespace
+
+SubagentRun::SubagentRun(const SubagentPlan& plan, const PromptRun& lead, const RunSubagents& team,
+                         PendingApprovals& requests)
+    : plan_(plan),
+      parent_(lead.session->id()),
+      lead_(lead.tools),
+      team_(team),
+      requests_(requests),
+      basePrompt_(lead.system.value_or(prompts::systemPrompt())) {
+  base_.settings = lead.base.settings;
+  base_.addedFolders = lead.base.addedFolders;
+  base_.provider = lead.base.provider;
+  base_.settings.reviewModel = lead.tools.reviewer().model();
+  const std::string& model = plan.binding ? plan.binding->model.model : base_.settings.model.model;
+  capabilities_ = lead.base.modelInfo(model, false).value_or(base_.provider->capabilities(model));
+}
+
+Result<> SubagentRun::openSession() {
+  const auto store = std::make_shared<sessions::SessionStore>(*base_.settings.userHome);
+  SessionBinding binding = base_.binding();
+  if (plan_.binding) {
+    binding = *plan_.binding;
+    instructions_ = newInstructions_.value_or("");
+    session_ = TRY(
+        sessions::Session::create(store,
+                                  {.workspace = base_.settings.workspace,
+                                   .host = SessionHost::child,
+                                   .id = plan_.id,
+                                   .parent = parent_},
+                                  {.binding = binding, .instructions = std::exchange(newInstructions_, {})}));
+  } else {
+    session_ = TRY(sessions::Session::open(store, plan_.id, {.host = SessionHost::child, .parent = parent_}));
+    sessions::LoadedSession stored = TRY(session_->load());
+    history_ = std::move(stored.history);
+    instructions_ = stored.settings.instructions.value_or("");
+    binding = stored.settings.binding.value_or(binding);
+  }
+  base_.settings.model = binding.model;
+  base_.settings.effort = binding.effort;
+  base_.settings.fastMode = binding.fast;
+  base_.settings.ultrafastMode = binding.ultrafast;
+  return {};
+}
+
+Result<> SubagentRun::prepare() {
+  if (!session_) TRY(openSession());
+  if (newInstructions_) {
+    instructions_ = *newInstructions_;
+    TRY(session_->setBinding(base_.binding(), std::exchange(newInstructions_, {})));
+  }
+  if (!tools_) {
+    tools_ = std::make_unique<SubagentTools>(
+        RunTools::Setup{.base = base_, .session = session_.get(), .agentName = plan_.name}, lead_, team_,
+        requests_);
+  }
+  return {};
+}
+
+std::string SubagentRun::systemPrompt() const {
+  std::string prompt = fmt::format(
+      "{}\n\n<subagent_role>\nYou are the subagent \"{}\", started by \"main\". When work it gives you ends, "
+      "your output reaches it on its own as your report. To message it sooner, for example when the user "
+      "asks "
+      "you to tell main something, call the subagent tool with action \"message\" and agent \"parent\", if "
+      "you have that tool. Your questions go to main, never the user: ask_user_question sends them to it, "
+      "and "
+      "its answer comes back as a message.\n</subagent_role>",
+      basePrompt_, plan_.name);
+  if (!instructions_.empty()) {
+    prompt += fmt::format("\n\n<subagent_instructions>\n{}\n</subagent_instructions>",
+                          conversation::escapeTagOpeners(instructions_));
+  }
+  return prompt;
+}
+
+SubagentTurn SubagentRun::runTurn(UserInput prompt, const CancelToken& cancel,
+                                  std::function<Result<TakenSteering>(SteeringBoundary)> takeSteering) {
+  if (const Result<> ready = prepare(); !ready) {
+    return {.outcome = ChildOutcome::failed,
+            .failure = failureField("turn_open_failed", errorName(ready.error()))};
+  }
+  tools_->beginWork(cancel);
+  SubagentView view;
+  SubagentFacts facts(base_, *tools_, capabilities_, cancel);
+  const std::string system = systemPrompt();
+  const std::size_t before = history_.size();
+  const PromptRun run{.base = base_,
+                      .tools = *tools_,
+                      .view = view,
+                      .session = session_.get(),
+                      .history = history_,
+                      .memory = memory_,
+                      .cancel = cancel,
+                      .system = system,
+                      .subagent = true,
+                      .takeSteering = std::move(takeSteering)};
+  TurnResult turn = tarv::runTurn(run, facts, {.prompt = std::move(prompt), .cancel = cancel});
+  return ended(std::move(turn), view, history_.size() > before ? &history_.back() : nullptr);
+}
+
+}  // namespace tarv

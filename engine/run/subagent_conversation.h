@@ -1,0 +1,68 @@
+// One subagent: a conversation like that of `tarv ask`, in a session of its own, with the model, the folder
+// and at most the rights of the agent that started it.
+#pragma once
+
+#include "engine/run/run_facts.h"
+#include "engine/run/run_subagents.h"
+
+namespace tarv {
+
+// What it may not do by itself is asked of its parent.
+class SubagentTools final : public RunTools {
+ public:
+  SubagentTools(const Setup& setup, RunTools& lead, const RunSubagents& team, PendingApprovals& requests)
+      : RunTools(setup), name_(setup.agentName), lead_(lead), team_(team), requests_(requests) {}
+
+  void beginWork(const CancelToken& cancel) { cancel_ = cancel; }
+  PermissionMode permissionMode() override { return lead_.permissionMode(); }
+
+ private:
+  Result<ApprovalDecision> ask(const ApprovalRequest& request, const ToolCall& call) override {
+    return requests_.ask(name_, request, call, cancel_);
+  }
+  CancelToken cancelToken() const override { return cancel_; }
+  std::string userRequests(std::span<const ConversationFrame>, const UserInput&) override {
+    return team_.userRequests();
+  }
+
+  const std::string name_;
+  RunTools& lead_;
+  const RunSubagents& team_;
+  PendingApprovals& requests_;
+  CancelToken cancel_;
+};
+
+class SubagentRun final : public SubagentConversation {
+ public:
+  // All but the plan lent.
+  SubagentRun(const SubagentPlan& plan, const PromptRun& lead, const RunSubagents& team,
+              PendingApprovals& requests);
+
+  void instruct(std::string instructions) override { newInstructions_ = std::move(instructions); }
+  SubagentTurn runTurn(UserInput prompt, const CancelToken& cancel,
+                       std::function<Result<TakenSteering>(SteeringBoundary)> takeSteering) override;
+
+ private:
+  Result<> openSession();
+  Result<> prepare();
+  std::string systemPrompt() const;
+
+  const SubagentPlan plan_;
+  const std::string parent_;  // its session
+  RunTools& lead_;
+  const RunSubagents& team_;
+  PendingApprovals& requests_;
+
+  RunBase base_;
+  ModelCapabilities capabilities_;
+  std::string basePrompt_;
+  std::string instructions_;
+  std::optional<std::string> newInstructions_;
+
+  std::unique_ptr<sessions::Session> session_;  // from the first turn on, as all that follows
+  std::unique_ptr<SubagentTools> tools_;
+  std::vector<ConversationFrame> history_;
+  ProviderMemory memory_;
+};
+
+}  // namespace tarv
