@@ -42,8 +42,9 @@ void TarvApp::create_inputs(Cx& cx) {
       {composer.answer, "Type your own answer"},
       {sidebar.search, "Search tasks"},
       {sidebar.rename_input, "Project name"},
-      {panel.file_search, "Search files"},
+      {panel.files.search, "Search files"},
       {panel.preview_address, "Enter URL or localhost port"},
+      {panel.folios.editor, "", true},
       {project.branch_input, "New branch name..."},
       {project.commit_input, "Commit message..."},
   };

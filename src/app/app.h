@@ -44,13 +44,13 @@ class TarvApp {
   void pick_folder(Cx& cx);  // asks the user
   void new_project(Cx& cx);  // the same for a folder to make
   void open_folder(const std::string& folder, Cx& cx);
-  void rename_project(Cx& cx);           // as sidebar.rename_input says
+  void rename_project(Cx& cx);  // as sidebar.rename_input says
   void toggle_project_folded(const std::string& folder, Cx& cx);
   void archive_project(const std::string& folder, Cx& cx);  // its tasks
   std::vector<std::string> archivable_tasks(const ProjectGroup& project) const;
   void hide_project(const std::string& folder, Cx& cx);  // from the sidebar (project_edits.cpp)
-  void refresh_threads(Cx& cx);          // reads the sidebar's tasks again
-  void refresh_project_context(Cx& cx);  // makes sure that a new task can begin at once
+  void refresh_threads(Cx& cx);                          // reads the sidebar's tasks again
+  void refresh_project_context(Cx& cx);                  // makes sure that a new task can begin at once
 
   // Git of the open folder (app_git.cpp)
   void sync_project_state(Cx& cx);  // reads it again
@@ -90,10 +90,13 @@ class TarvApp {
 
   void refresh_folios(Cx& cx);  // the documents that the open task's agent has written
 
-  // Links in what the agent writes, and the panel (links.cpp)
-  void open_link(const std::string& link, Cx& cx);
+  void open_link(const std::string& link, Cx& cx);  // as agents write them (links.cpp)
+
+  // The panel (app_panel.cpp)
   void open_right_panel_tab(const PanelTab& tab, Cx& cx);
   void toggle_right_panel(Cx& cx);
+  void open_file_in_panel(const std::string& path, Cx& cx);
+  void open_preview_address(const std::string& text, Cx& cx);  // in the system's browser
 
   // The composer (app_drafts.cpp)
   void set_composer_text(std::string text, Cx& cx);

@@ -1,7 +1,6 @@
-// Links in what the agent writes, and the panel's tabs.
+// Links in what the agent writes.
 #include "src/app/app.h"
 #include "src/project/preview.h"
-#include "src/text/display.h"
 #include "src/text/i18n.h"
 
 namespace tarv::app {
@@ -24,29 +23,12 @@ void TarvApp::follow(const preview::LinkTarget& found, Cx& cx) {
     case Kind::address:
       return cx.app().platform().open_url(found.target);
     case Kind::file:
-      // LATER: the panel's Files tab shows it. Until then the system does.
-      return cx.app().platform().open_url(words::file_url(found.target));
+      return open_file_in_panel(found.target, cx);
     case Kind::missing_file:
       return show_notice(i18n::tr_args("{file} is not in this project", {{"file", found.target}}), cx);
     case Kind::reveal:
       cx.app().executor().in_background([path = found.target] { (void)system::reveal_file(path); });
   }
-}
-
-void TarvApp::open_right_panel_tab(const PanelTab& tab, Cx& cx) {
-  if (std::ranges::find(panel.tabs, tab) == panel.tabs.end()) panel.tabs.push_back(tab);
-  panel.tab = tab;
-  if (!panel.open) toggle_right_panel(cx);
-  if (tab.kind == PanelTab::Kind::review) sync_project_state(cx);
-  if (tab.kind == PanelTab::Kind::folios) refresh_folios(cx);
-  cx.notify();
-}
-
-void TarvApp::toggle_right_panel(Cx& cx) {
-  panel.open = !panel.open;
-  panel.slide = Slide{cx.app().now(), panel.open};
-  if (panel.open) sync_project_state(cx);
-  cx.notify();
 }
 
 }  // namespace tarv::app

@@ -43,7 +43,10 @@ void TarvApp::listen_to_inputs(Cx& cx) {
     self.project.commit_status = std::nullopt;
     cx.notify();
   });
-  for (const auto& input : {composer.model_search, panel.file_search})
+  listen(panel.preview_address, [](TarvApp& self, const TextInputEvent& event, Cx& cx) {
+    if (event.kind == TextInputEvent::submit) self.open_preview_address(event.text, cx);
+  });
+  for (const auto& input : {composer.model_search, panel.files.search})
     listen(input, [](TarvApp&, const TextInputEvent&, Cx& cx) { cx.notify(); });
 }
 

@@ -101,12 +101,13 @@ void TarvApp::refresh_folios(Cx& cx) {
     const auto list = [set] { return folios::list_folios(set); };
     std::vector<Folio> folios = co_await ui::run_in_background(app, list);
     weak.update(app, [&](TarvApp& self, Cx& cx) {
-      RightPanelState& panel = self.panel;
-      const auto is_selected = [&](const Folio& folio) { return folio.id == panel.selected_folio; };
-      if (std::ranges::none_of(folios, is_selected))
-        panel.selected_folio = folios.empty() ? std::nullopt : std::optional(folios.front().id);
-      panel.folio_set = set;
-      panel.folios = std::move(folios);
+      FoliosState& shown = self.panel.folios;
+      auto selected = std::ranges::find(folios, shown.selected, &Folio::id);
+      if (selected == folios.end()) selected = folios.begin();
+      shown.selected = folios.empty() ? std::nullopt : std::optional(selected->id);
+      shown.tab_scroll.scroll_to_item(static_cast<std::size_t>(selected - folios.begin()));
+      shown.set = set;
+      shown.list = std::move(folios);
       cx.notify();
     });
   }).detach();

@@ -70,9 +70,11 @@ std::optional<std::string> Git::look(std::initializer_list<std::string_view> arg
   return std::move(result->output);
 }
 
-Result<process::ProcessResult> Git::act(std::initializer_list<std::string_view> arguments) const {
+Result<process::ProcessResult> Git::act(std::initializer_list<std::string_view> arguments,
+                                        std::span<const std::string> paths) const {
   process::RunOptions options = command(folder_);
   options.arguments.insert(options.arguments.end(), arguments.begin(), arguments.end());
+  options.arguments.insert(options.arguments.end(), paths.begin(), paths.end());
   return process::run(options);
 }
 

@@ -18,7 +18,8 @@ class Git {
 
   // A command that the user asked for, with the hooks and settings that belong to it. An error when git can't
   // be started.
-  Result<process::ProcessResult> act(std::initializer_list<std::string_view> arguments) const;
+  Result<process::ProcessResult> act(std::initializer_list<std::string_view> arguments,
+                                     std::span<const std::string> paths = {}) const;
 
  private:
   std::string folder_, prefix_;

@@ -2,18 +2,24 @@
 #pragma once
 
 #include "src/state/task.h"
+#include "src/text/edit_diff.h"
 
 namespace tarv::app {
 
+// The lines that a call took away and put in. Worked out once: views ask with every frame.
+std::shared_ptr<const std::vector<diff::DiffLine>> changed_lines(const ToolCallEntry& call);
+
 struct FileChange {
   std::string path;
-  std::vector<ToolCallDiff> edits;
-  std::size_t added = 0, removed = 0;  // lines
+  std::vector<diff::DiffLine> lines;
+  std::size_t added = 0, removed = 0;
   // Of the last call that touched it.
   bool running = false, failed = false, deleted = false;
 };
 
 // In the order in which the files were first touched.
 std::vector<FileChange> collect_file_changes(const std::vector<ChatItem>& items);
+// Another one whenever collect_file_changes would answer something else.
+std::size_t file_changes_key(const std::vector<ChatItem>& items);
 
 }  // namespace tarv::app

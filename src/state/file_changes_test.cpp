@@ -28,7 +28,7 @@ TEST(FileChanges, AddUpByFile) {
   EXPECT_EQ(changes[0].added, 2u);
   EXPECT_EQ(changes[0].removed, 1u);
   EXPECT_FALSE(changes[0].failed) << "the last call counts";
-  EXPECT_EQ(changes[0].edits.size(), 2u);
+  EXPECT_EQ(changes[0].lines.size(), 3u);
   EXPECT_EQ(changes[1].added, 2u);
   EXPECT_TRUE(changes[1].running);
   EXPECT_TRUE(changes[2].deleted);

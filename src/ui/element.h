@@ -316,6 +316,19 @@ class BlockState {
  private:
   std::shared_ptr<Data> data_;
 };
+// Tells the state what came and went, so that what is being read stays in its place. `keys` name the blocks.
+template <class Key>
+void update_blocks(const BlockState& state, std::vector<Key>& keys, std::vector<Key> now) {
+  const auto [old_end, new_end] = std::ranges::mismatch(keys, now);
+  const auto start = static_cast<std::size_t>(old_end - keys.begin());
+  std::size_t removed = keys.size() - start, added = now.size() - start;
+  while (removed > 0 && added > 0 && keys[start + removed - 1] == now[start + added - 1]) {
+    removed--;
+    added--;
+  }
+  keys = std::move(now);
+  if (removed + added > 0) state.splice(start, removed, added);
+}
 // Many blocks of any height; only those near the visible part are built.
 struct BlockList : Element {
   BlockList(Id id, BlockState state, std::function<Element(std::size_t, Window&)> build);

@@ -149,6 +149,13 @@ Element pulsing_label(std::string animation, std::string text, float size, const
                           .step = [](Element& element, float t) { element.opacity(anim::pulse(t)); }});
 }
 
+Element spinning(std::string animation, Element icon) {
+  return Animated(std::move(icon), {.id = std::move(animation),
+                                    .duration = 900,
+                                    .repeat = true,
+                                    .step = [](Element& element, float t) { element.turn(t); }});
+}
+
 Element spinner_row(Id id, std::string label, const App& app) {
   constexpr int dots = 4;
   Box grid;

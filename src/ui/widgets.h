@@ -19,6 +19,7 @@ Element text_field(const Entity<TextInput>& input, const App& app);
 Element section_caption(std::string text, const App& app);
 Element pulsing_label(std::string animation, std::string text, float size, const App& app);
 Element spinner_row(Id id, std::string label, const App& app);
+Element spinning(std::string animation, Element icon);
 // The ground of menus and popovers.
 // A button with the menu that hangs on it. `toggle` is called for a press on the button, and to close the
 // menu when the user presses elsewhere or Escape. The menu is only built while it is open.

@@ -3,6 +3,7 @@
 #include "src/ui/action_table.h"
 #include "src/ui/widgets.h"
 #include "src/views/composer/composer.h"
+#include "src/views/panel/panel.h"
 #include "src/views/sidebar/sidebar.h"
 #include "src/views/title_bar.h"
 #include "src/views/transcript/transcript.h"
@@ -93,7 +94,10 @@ Element main_window(TarvApp& app, Window& window, Cx& cx) {
   main.child((begun ? transcript(app, cx) : welcome(app, window, cx)).fill_rest());
   if (app.window.notice) main.child(notice(*app.window.notice, cx));
   if (begun) main.child(Box().fixed().padding({4, 20, 18, 20}).child(composer(app, window, true, cx)));
-  return out.child(main);
+  out.child(main);
+  if (auto column = panel_column(app, window, cx)) out.child(*column);
+  hear_panel_resizing(out, app, cx);
+  return out.child(window_buttons(cx));
 }
 
 }  // namespace tarv::views

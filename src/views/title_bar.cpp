@@ -38,11 +38,7 @@ Element open_task(const TarvApp& app, const app::TaskState& task, Cx& cx) {
   const std::string title = title_of(task);
   Box out;
   out.row().fill_rest().clip().align(Align::center).gap(7).padding_x(8).font_size(14);
-  if (task.running) {
-    const auto turn = [](Element& icon, float t) { icon.turn(t); };
-    out.child(Animated(icon("loading", 13, theme.accent_2),
-                       {.id = "hdr-run-spin", .duration = 900, .repeat = true, .step = turn}));
-  }
+  if (task.running) out.child(spinning("hdr-run-spin", icon("loading", 13, theme.accent_2)));
   out.child(Box("hdr-project")
                 .fixed()
                 .max_width(200)
@@ -78,7 +74,18 @@ Element title_bar(const TarvApp& app, Cx& cx) {
   } else {
     out.child(Box().fill_rest());
   }
-  return out.child(window_button("win-min", &PlatformWindow::minimize, cx))
+  out.child(icon_button("tb-panel", "panel", 19, cx).on_click(cx.listener(&TarvApp::toggle_right_panel)));
+  if (!app.panel.open) out.padding({0, window_buttons_width, 0, 12});
+  return out;
+}
+
+Element window_buttons(Cx& cx) {
+  return Box()
+      .row()
+      .absolute()
+      .inset(13, 12, {}, {})
+      .gap(2)
+      .child(window_button("win-min", &PlatformWindow::minimize, cx))
       .child(window_button("win-max", &PlatformWindow::zoom, cx))
       .child(window_button("win-close", &PlatformWindow::close, cx));
 }

@@ -156,6 +156,50 @@ TEST_F(Pictures, Task) {
   save("small", {820, 540}, 2);
 }
 
+TEST_F(Pictures, Panel) {
+  using Kind = app::PanelTab::Kind;
+  const auto work_folder = fs::openDir(folder.folder(), "work");
+  EXPECT_TRUE(fs::makeDir(*work_folder, "engine"));
+  EXPECT_TRUE(
+      fs::writeFile(*work_folder, "engine/lock.cpp", "int a;\nconst int fd = open(path, O_CLOEXEC);\n"));
+  EXPECT_TRUE(fs::writeFile(*work_folder, "README.md", "# Engine\n\nA *small* one.\n"));
+  send("The tests hang when a lock file was left behind.");
+  work();
+  engine().say("It listens on http://localhost:5173 now.");
+  const auto show = [&](Kind kind, const char* name) {
+    update([&](app::TarvApp& self, app::TarvApp::Cx& cx) { self.open_right_panel_tab({kind}, cx); });
+    test.run_until_idle();
+    save(name);
+  };
+  show(Kind::review, "panel-review");
+  test.click("rfh-0");
+  test.run_until_idle();
+  save("panel-review-open");
+  save("panel-review-small", {820, 540});
+  show(Kind::files, "panel-files");
+  test.click("ft-" + folder.path("work/README.md"));
+  test.run_until_idle();
+  save("panel-file");
+  show(Kind::browser, "panel-browser");
+  show(Kind::folios, "panel-no-folios");
+  const std::string& set = app().panel.folios.set;
+  EXPECT_TRUE(folios::save_folio(set, "", "Page", "html", "<h1>Hello</h1>"));
+  EXPECT_TRUE(folios::save_folio(set, "", "Deck", "presentation", "# One\n\n- a\n- b\n---\n# Two"));
+  EXPECT_TRUE(folios::save_folio(set, "", "Costs", "table", "item,price\nApples,3\nPears,4"));
+  EXPECT_TRUE(folios::save_folio(set, "", "Sales", "chart", "Q1,10\nQ2,25\nQ3,7"));
+  for (const char* id : {"sales", "costs", "deck", "page"}) {
+    update([&](app::TarvApp& self, app::TarvApp::Cx& cx) {
+      self.panel.folios.selected = id;
+      self.refresh_folios(cx);
+    });
+    test.run_until_idle();
+    save(std::string("panel-folio-") + id);
+  }
+  show(Kind::tasks, "panel-tasks");
+  test.click("ib-rt-plus");
+  save("panel-menu");
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {

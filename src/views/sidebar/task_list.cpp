@@ -28,10 +28,7 @@ bool is_running(const TarvApp& app, const std::string& id) {
 }
 
 Element spinner(const std::string& id, float size, Cx& cx) {
-  return Animated(icon("loading", size, theme_of(cx).text_4),
-                  {.id = "sp-" + id, .duration = 900, .repeat = true, .step = [](Element& icon, float t) {
-                     icon.turn(t);
-                   }});
+  return spinning("sp-" + id, icon("loading", size, theme_of(cx).text_4));
 }
 
 Element row(const std::string& id, bool selected, Cx& cx) {
@@ -83,8 +80,11 @@ Element state_mark(const TarvApp& app, const ThreadEntry& task, Cx& cx) {
   if (is_running(app, task.id)) return spinner(task.id, 13, cx);
   if (app.work.unseen.contains(task.id))
     return Box("news-" + task.id).size(7).fixed().margin_right(4).pill().fill(theme.text);
-  return Box().fixed().font_size(11.5F).color(theme.text_5).child(
-      Text(threads::relative_time(task.updated)).no_wrap());
+  return Box()
+      .fixed()
+      .font_size(11.5F)
+      .color(theme.text_5)
+      .child(Text(threads::relative_time(task.updated)).no_wrap());
 }
 
 Element forks_toggle(const ThreadEntry& task, bool open, Cx& cx) {
@@ -196,16 +196,18 @@ Element project_row(const TarvApp& app, const ProjectGroup& project, bool open, 
 
 Element quiet_row(const std::string& id, Cx& cx) {
   const Theme& theme = theme_of(cx);
-  return row(id, false, cx).height(28).font_size(12.5F).color(theme.text_5).hover_style(
-      {.fill = theme.overlay_1, .color = theme.text_2});
+  return row(id, false, cx)
+      .height(28)
+      .font_size(12.5F)
+      .color(theme.text_5)
+      .hover_style({.fill = theme.overlay_1, .color = theme.text_2});
 }
 
 void add_project(Element& list, const TarvApp& app, const ProjectGroup& project, Cx& cx) {
   const bool searching = is_searching(app);
   const std::vector<const ThreadEntry*> tasks = listed_tasks(app, project);
   if (searching && tasks.empty()) return;
-  const bool open =
-      searching || !app.sidebar.folded_projects.contains(project::normalize_path(project.path));
+  const bool open = searching || !app.sidebar.folded_projects.contains(project::normalize_path(project.path));
   list.child(project_row(app, project, open, cx));
   if (!open) return;
   const bool all = searching || app.sidebar.full_projects.contains(project.path);
@@ -235,15 +237,14 @@ Element task_list(const TarvApp& app, Cx& cx) {
   const bool back = app.sidebar.show_archived;
   if (is_searching(app) || (archived == 0 && !back)) return list;
   const auto toggle = [](TarvApp& app) { app.sidebar.show_archived = !app.sidebar.show_archived; };
-  return list.child(
-      quiet_row("show-archived", cx)
-          .margin_top(10)
-          .padding_x(8)
-          .gap(9)
-          .on_click(cx.listener(toggle))
-          .child(icon("archive", 16.5F, theme_of(cx).text_5))
-          .child(back ? tr("Back to tasks")
-                      : i18n::tr_args("Archived ({n})", {{"n", std::to_string(archived)}})));
+  return list.child(quiet_row("show-archived", cx)
+                        .margin_top(10)
+                        .padding_x(8)
+                        .gap(9)
+                        .on_click(cx.listener(toggle))
+                        .child(icon("archive", 16.5F, theme_of(cx).text_5))
+                        .child(back ? tr("Back to tasks")
+                                    : i18n::tr_args("Archived ({n})", {{"n", std::to_string(archived)}})));
 }
 
 }  // namespace tarv::views

@@ -1,8 +1,8 @@
 // The sidebar's list: projects, their tasks, the forks of a task.
 #pragma once
 
-#include "src/app/app.h"
 #include "src/ui/widgets.h"
+#include "src/views/own_click.h"
 
 namespace tarv::views {
 
@@ -22,15 +22,5 @@ ui::Element project_menu(const app::TarvApp& app, const ProjectGroup& project, C
 ui::Element task_menu(const app::TarvApp& app, const std::string& id, Cx& cx);
 // Asks "Delete?" before it deletes.
 ui::Element delete_button(const app::TarvApp& app, const std::string& id, Cx& cx);
-
-// A click on something that stands in a row; the row doesn't hear of it.
-template <class F>
-auto own_click(Cx& cx, F f) {
-  return cx.listener([f](app::TarvApp& app, ui::MouseEvent& event, ui::Window&, Cx& cx) {
-    event.stop_propagation();
-    f(app, cx);
-    cx.notify();
-  });
-}
 
 }  // namespace tarv::views

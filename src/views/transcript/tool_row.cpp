@@ -1,7 +1,7 @@
 // One tool call: a line, and below it what the call changed or said.
+#include "src/state/file_changes.h"
 #include "src/state/updates.h"
 #include "src/text/display.h"
-#include "src/text/edit_diff.h"
 #include "src/text/i18n.h"
 #include "src/text/words.h"
 #include "src/ui/unicode.h"
@@ -18,42 +18,7 @@ namespace {
 
 constexpr std::size_t shown_changes = 60, shown_lines = 40;
 
-// The request to another agent.
-struct AgentRequest {
-  std::string agent, model, message;
-};
-AgentRequest agent_request(const ToolCallEntry& call) {
-  const json::Value* inner = call.raw_input.find("request");
-  const auto first = [&](std::initializer_list<const char*> keys) -> std::string {
-    for (const char* key : keys) {
-      if (const std::string* text = json::stringMember(call.raw_input, key)) return *text;
-      if (const std::string* text = inner ? json::stringMember(*inner, key) : nullptr) return *text;
-    }
-    return {};
-  };
-  return {
-      .agent = first({"agent"}), .model = first({"model"}), .message = first({"message", "prompt", "task"})};
-}
-
 using Changes = std::vector<diff::DiffLine>;
-
-// Rows are drawn with every word that arrives; their files may be large. Views run on one thread.
-std::shared_ptr<const Changes> changes_of(const ToolCallEntry& call) {
-  static std::unordered_map<std::size_t, std::shared_ptr<const Changes>> cache;
-  constexpr std::size_t most = 128, factor = 31;
-  std::size_t key = 0;
-  for (const app::ToolCallDiff& each : call.diffs) {
-    const std::hash<std::string> hash;
-    key = (key * factor + hash(each.old_text.value_or(""))) * factor + hash(each.new_text);
-  }
-  if (const auto found = cache.find(key); found != cache.end()) return found->second;
-  Changes out;
-  for (const app::ToolCallDiff& each : call.diffs)
-    std::ranges::move(diff::edit_diff_lines(each.old_text.value_or(""), each.new_text),
-                      std::back_inserter(out));
-  if (cache.size() >= most) cache.clear();
-  return cache[key] = std::make_shared<const Changes>(std::move(out));
-}
 
 std::string subject_of(const ToolCallEntry& call, const AgentRequest& request) {
   if (!request.agent.empty()) return request.agent;
@@ -152,7 +117,7 @@ Element tool_row(const TarvApp& app, const ToolCallEntry& call, bool task_runs, 
   const bool delivered = call.text.contains("works on it now") || call.text.contains("Sent to ");
   const bool busy = task_runs && !failed && (is_running(call) || (is_agent && delivered));
   const AgentRequest request = is_agent ? agent_request(call) : AgentRequest();
-  const std::shared_ptr<const Changes> kept = changes_of(call);
+  const std::shared_ptr<const Changes> kept = app::changed_lines(call);
   const Changes& changes = *kept;
   const bool can_open =
       !trim_white_space(call.text).empty() || !call.diffs.empty() || !request.message.empty();

@@ -70,6 +70,19 @@ bool is_running(const ToolCallEntry& call) {
   return call.status == "in_progress" || call.status == "pending";
 }
 
+AgentRequest agent_request(const ToolCallEntry& call) {
+  const json::Value* inner = call.raw_input.find("request");
+  const auto first = [&](std::initializer_list<const char*> keys) -> std::string {
+    for (const char* key : keys) {
+      if (const std::string* text = json::stringMember(call.raw_input, key)) return *text;
+      if (const std::string* text = inner ? json::stringMember(*inner, key) : nullptr) return *text;
+    }
+    return {};
+  };
+  return {
+      .agent = first({"agent"}), .model = first({"model"}), .message = first({"message", "prompt", "task"})};
+}
+
 bool is_agent_call(const ToolCallEntry& call) {
   if (call.name == "crew_delegate" || call.name == "team_ask") return true;
   const json::Value* request = call.raw_input.find("request");

@@ -7,6 +7,11 @@ namespace tarv::views {
 
 // It hands work to another agent.
 bool is_agent_call(const app::ToolCallEntry& call);
+// The request to another agent.
+struct AgentRequest {
+  std::string agent, model, message;
+};
+AgentRequest agent_request(const app::ToolCallEntry& call);
 // "Editing" while it runs, then "Edited".
 std::string tool_call_label(const app::ToolCallEntry& call);
 std::string tool_call_icon(const app::ToolCallEntry& call);

@@ -142,19 +142,12 @@ void add_state(const TaskState& task, std::vector<Entry>& out) {
 void tell_list(app::ChatState& chat, const std::string& task, const std::vector<Entry>& entries) {
   std::vector<std::string> keys;
   for (const Entry& entry : entries) keys.push_back(entry.key);
-  const std::vector<std::string> before = std::exchange(chat.row_keys, std::move(keys));
-  const std::vector<std::string>& now = chat.row_keys;
   if (std::exchange(chat.rows_of, task) != task) {
-    chat.rows.splice(0, before.size(), now.size());
+    chat.rows.splice(0, chat.row_keys.size(), keys.size());
+    chat.row_keys = std::move(keys);
     return chat.show_end();
   }
-  const std::size_t shorter = std::min(before.size(), now.size());
-  std::size_t same = 0, same_end = 0;
-  while (same < shorter && before[same] == now[same]) same++;
-  while (same_end < shorter - same && before[before.size() - 1 - same_end] == now[now.size() - 1 - same_end])
-    same_end++;
-  if (same < std::max(before.size(), now.size()))
-    chat.rows.splice(same, before.size() - same - same_end, now.size() - same - same_end);
+  update_blocks(chat.rows, chat.row_keys, std::move(keys));
 }
 
 }  // namespace
