@@ -154,8 +154,10 @@ TEST_F(Application, LinksLeadToTheWebAndToTheProjectsFiles) {
   folder.write("work/a b.md", "x");
   for (const char* link : {"https://tarv.example/x", "a b.md", "tarv-file:gone.md"})
     update([&](TarvApp& self, TarvApp::Cx& cx) { self.open_link(link, cx); });
-  EXPECT_THAT(test.platform.urls,
-              testing::ElementsAre("https://tarv.example/x", testing::EndsWith("work/a%20b.md")));
+  test.run_until_idle();
+  EXPECT_THAT(test.platform.urls, testing::ElementsAre("https://tarv.example/x"));
+  ASSERT_TRUE(app().panel.files.file);
+  EXPECT_EQ(app().panel.files.file->path, folder.path("work/a b.md"));
   EXPECT_EQ(notice(), "gone.md is not in this project");
 }
 
