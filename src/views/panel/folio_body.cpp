@@ -165,7 +165,7 @@ Element chart(const Folio& folio, Cx& cx) {
 }
 
 Element media(const TarvApp& app, const Folio& folio, Cx& cx) {
-  const std::string path = folios::named_file(folio, app.work.active_folder());
+  const std::string path = file_named_by(folio, app.work.active_folder());
   if (path.empty()) return text_of(folio.content, 13.5F, cx);
   const Theme& theme = theme_of(cx);
   return Box()

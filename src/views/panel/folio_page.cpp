@@ -9,7 +9,7 @@
 #include "src/ui/unicode.h"
 #include "src/views/markdown/document.h"
 
-namespace tarv::folios {
+namespace tarv::views {
 namespace {
 
 constexpr std::string_view head =
@@ -105,7 +105,7 @@ std::string html_of(const std::vector<markdown::Block>& blocks) {
 
 }  // namespace
 
-std::string page_of(const Folio& folio) {
+std::string folio_page(const Folio& folio) {
   std::string page(head);
   page += element("title", escaped(folio.title)) + "\n";
   if (folio.kind == "html") {
@@ -115,14 +115,14 @@ std::string page_of(const Folio& folio) {
   }
   page += style;
   if (folio.kind == "presentation" || folio.kind == "pptx") {
-    for (const std::string& slide : split_slides(folio.content))
+    for (const std::string& slide : folios::split_slides(folio.content))
       page += element("section", html_of(markdown::parse(slide))) + "\n";
     return page;
   }
   return page + element("pre", escaped(folio.content)) + "\n";
 }
 
-std::string named_file(const Folio& folio, const std::string& folder) {
+std::string file_named_by(const Folio& folio, const std::string& folder) {
   const std::string_view name = ui::trim_white_space(folio.content);
   if (name.empty() || name.contains('\n') || !paths::name(name).contains('.')) return {};
   const std::string path = paths::resolve({folder, name});
@@ -130,7 +130,7 @@ std::string named_file(const Folio& folio, const std::string& folder) {
   return info && info->isFile() ? path : std::string();
 }
 
-Outcome<std::string> write_page(const Folio& folio) {
+Outcome<std::string> write_folio_page(const Folio& folio) {
   const std::string home = env::homeDir().value_or("");
   const auto opened = HomeDir::open(home, HomeDir::Access::own);
   if (!opened) return told(opened.error());
@@ -138,7 +138,7 @@ Outcome<std::string> write_page(const Folio& folio) {
   if (folder) folder = durable::openPrivateDir(*folder, "folio-preview");
   if (!folder) return told(folder.error());
   const std::string name = folio.id + ".html";
-  const auto written = durable::writeFileAtomic(*folder, name, page_of(folio));
+  const auto written = durable::writeFileAtomic(*folder, name, folio_page(folio));
   if (!written) return told(written.error());
   return resolveHomeFolder(home, {"cache", "folio-preview", name});
 }
@@ -154,8 +154,8 @@ Outcome<std::string> export_folio(const Folio& folio, const std::string& folder)
   // A link in its place leads elsewhere, where nothing of ours may be written.
   const auto target = fs::open(*parent, name, {.folder = true, .followLinks = false});
   if (!target) return told(target.error());
-  std::string extension(export_extension(folio.kind)), content = folio.content;
-  if (const std::string named = named_file(folio, folder); !named.empty()) {
+  std::string extension(folios::export_extension(folio.kind)), content = folio.content;
+  if (const std::string named = file_named_by(folio, folder); !named.empty()) {
     auto bytes = fs::readFile(fs::here, named);
     if (!bytes) return told(bytes.error());
     extension = named.substr(named.rfind('.') + 1);
@@ -167,4 +167,4 @@ Outcome<std::string> export_folio(const Folio& folio, const std::string& folder)
   return paths::join({top, name, file});
 }
 
-}  // namespace tarv::folios
+}  // namespace tarv::views

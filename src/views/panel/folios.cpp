@@ -80,7 +80,7 @@ void remove(TarvApp& app, const std::string& id, Cx& cx) {
 }
 
 void export_to_project(TarvApp& app, const Folio& folio, Cx& cx) {
-  const auto path = folios::export_folio(folio, app.work.active_folder());
+  const auto path = export_folio(folio, app.work.active_folder());
   if (!path) return app.show_notice(i18n::tr_args("Could not save: {error}", {{"error", path.error()}}), cx);
   app.open_file_in_panel(*path, cx);
 }
@@ -189,7 +189,7 @@ Element no_folios(Cx& cx) {
 }  // namespace
 
 void open_folio_page(TarvApp& app, const Folio& folio, Cx& cx) {
-  const auto path = folios::write_page(folio);
+  const auto path = write_folio_page(folio);
   if (!path) return app.show_notice(i18n::tr_args("Could not save: {error}", {{"error", path.error()}}), cx);
   cx.app().platform().open_url(words::file_url(*path));
 }

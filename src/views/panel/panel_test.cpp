@@ -166,24 +166,24 @@ TEST(Folios, AreReadByTheirKind) {
 
 TEST(Folios, ArePagesThatReachNothing) {
   const std::string page =
-      folios::page_of({.title = "<x>", .kind = "html", .content = "<!-- <head --><script>\"a\"</script>"});
+      folio_page({.title = "<x>", .kind = "html", .content = "<!-- <head --><script>\"a\"</script>"});
   EXPECT_LT(page.find("Content-Security-Policy"), page.find("script&gt;"));
   EXPECT_THAT(page, HasSubstr("<iframe sandbox=\"allow-scripts\" srcdoc=\"&lt;!--"));
-  EXPECT_THAT(folios::page_of({.title = "t", .kind = "diagram", .content = "<script>"}),
+  EXPECT_THAT(folio_page({.title = "t", .kind = "diagram", .content = "<script>"}),
               Not(HasSubstr("<script")));
-  EXPECT_THAT(folios::page_of({.title = "t", .kind = "presentation", .content = "# A <b>\n---\nB"}),
+  EXPECT_THAT(folio_page({.title = "t", .kind = "presentation", .content = "# A <b>\n---\nB"}),
               HasSubstr("<h1>A &lt;b&gt;</h1>"));
 }
 
 TEST(Folios, AreExportedIntoTheProjectAndNowhereElse) {
   const TestFolder folder;
   const Folio folio{.id = "sales", .title = "Sales", .kind = "chart", .content = "a,1"};
-  EXPECT_EQ(folios::export_folio(folio, folder.path()).value(), folder.path(".tarv-folios/sales.json"));
+  EXPECT_EQ(export_folio(folio, folder.path()).value(), folder.path(".tarv-folios/sales.json"));
   EXPECT_EQ(folder.read(".tarv-folios/sales.json"), "a,1");
 
   const TestFolder hostile;
   ASSERT_EQ(symlink("/tmp", hostile.path(".tarv-folios").c_str()), 0);
-  EXPECT_FALSE(folios::export_folio(folio, hostile.path()));
+  EXPECT_FALSE(export_folio(folio, hostile.path()));
 }
 
 }  // namespace
