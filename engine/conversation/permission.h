@@ -32,6 +32,14 @@ struct StoredPermission {
   bool operator==(const StoredPermission&) const = default;
 };
 
+// How a command runs that nobody agreed to.
+struct UnaskedCommand {
+  std::string text;         // in place of the call's
+  bool cleanShell = false;  // without the user's start-up files, whatever the call says
+
+  bool operator==(const UnaskedCommand&) const = default;
+};
+
 struct PermissionState {
   std::uint64_t nextGeneration = 1;     // above every id and generation
   std::vector<StoredPermission> rules;  // at most 1024

@@ -79,7 +79,7 @@ struct ToolContext {
   PermissionMode permissionMode{};
   std::vector<SessionGrant> grants;
   std::function<bool(std::string_view path)> maySearch;  // from any thread; an empty slot: every file
-  bool cleanShell = false;  // a command runs without the user's start-up files, whatever the call says
+  std::optional<UnaskedCommand> unasked;
 
   // What the tool leaves behind besides its output.
   std::string displayText;  // for the user, where the model's text won't do

@@ -32,9 +32,9 @@ constexpr std::string_view reasonNames[] = {"filesystem_write",
                                             "planning_failure",
                                             "unsafe_git"};
 
-std::vector<std::string> valuesOf(std::span<const permissions::ShellToken> tokens) {
+std::vector<std::string> valuesOf(std::span<const ShellToken> tokens) {
   std::vector<std::string> values;
-  for (const permissions::ShellToken& token : tokens) values.push_back(token.value);
+  for (const ShellToken& token : tokens) values.push_back(token.value);
   return values;
 }
 
@@ -95,88 +95,114 @@ std::optional<RiskReason> scan(std::string_view text) {
   return quote ? std::optional(RiskReason::unsupportedShell) : std::nullopt;
 }
 
+using Part = std::span<const ShellToken>;
+
 class Checker {
  public:
   Checker(std::string_view folder, std::span<const std::string> writable)
       : folder_(folder), writable_(writable) {}
 
-  // Nothing: a pipeline of programs that only read.
-  std::optional<RiskReason> pipelineRisk(std::string_view command) const {
-    command = text::trim(command, " \t\n");
+  CommandCheck check(std::string_view command) {
+    using enum CommandCheck::Verdict;
+    const auto risk = pipelineRisk(text::trim(command, " \t\n"));
+    if (!risk) return {.verdict = readOnly, .command = std::move(text_)};
+    text_.clear();
+    if (risk != RiskReason::unsafeGit && isKnownSafe(text::trim(command, " \t")))
+      return {.verdict = knownSafe, .command = std::move(text_)};
+    return {.reason = *risk};
+  }
+
+ private:
+  // Nothing: a pipeline of programs that only read. Both leave in text_ what may run.
+  std::optional<RiskReason> pipelineRisk(std::string_view command) {
     if (command.empty()) return RiskReason::unknownCommand;
     if (command.size() > maxCommandBytes) return RiskReason::unsupportedArgument;
     if (command.contains('\r')) return RiskReason::unsupportedShell;
     if (auto risk = scan(command)) return risk;
-    const auto tokens = permissions::tokenize(command);
+    const auto tokens = tokenize(command);
     if (!tokens) return RiskReason::unsupportedShell;
 
-    bool git = false;
-    std::size_t stages = 0;
-    for (std::span<const permissions::ShellToken> rest = *tokens;;) {
-      const auto pipe = std::ranges::find(rest, true, &permissions::ShellToken::isOperator);
-      const auto stage = rest.first(static_cast<std::size_t>(pipe - rest.begin()));
-      if (stage.empty()) return RiskReason::unsupportedShell;
-      if (++stages > mostStages) return RiskReason::processOrSystem;
-      const auto words = valuesOf(stage);
+    std::vector<Part> stages;
+    for (Part rest = *tokens;;) {
+      const auto pipe = std::ranges::find(rest, true, &ShellToken::isOperator);
+      stages.push_back(rest.first(static_cast<std::size_t>(pipe - rest.begin())));
+      if (stages.back().empty()) return RiskReason::unsupportedShell;
+      if (stages.size() > mostStages) return RiskReason::processOrSystem;
+      const auto words = valuesOf(stages.back());
       if (auto risk = stageRisk(words)) return risk;
       if (isReplaced(words[0])) return RiskReason::planningFailure;
-      git |= words[0] == "git";
       if (pipe == rest.end()) break;
       if (pipe->value != "|") return RiskReason::unsupportedShell;
-      rest = rest.subspan(stage.size() + 1);
+      rest = rest.subspan(stages.back().size() + 1);
     }
     if (shell::parseShellName(native::loginShell()) == shell::ShellKind::powerShell)
       return RiskReason::unsupportedPlatform;
-    if (git && !gitStartsOnlyItself(folder_, GitUse::read, writable_)) return RiskReason::unsafeGit;
+    for (const Part stage : stages) {
+      if (!text_.empty()) text_ += " | ";
+      if (stage[0].value != "git")
+        text_ += sourceOf(command, stage);
+      else if (!addSafeGit(stage))
+        return RiskReason::unsafeGit;
+    }
     return std::nullopt;
   }
 
   // Commands joined by "&&", each of them one that auto mode knows.
-  bool isKnownSafe(std::string_view command) const {
+  bool isKnownSafe(std::string_view command) {
     for (std::size_t i = 0; i < command.size(); ++i) {
       const char c = command[i], next = i + 1 < command.size() ? command[i + 1] : '\0';
       if (static_cast<unsigned char>(c) >= 0x80 || std::string_view("#$()@`{}").contains(c)) return false;
       if (c == '\\' && !text::isNameChar(next) && next != '.') return false;
     }
-    command = text::trim(command, " \t");
     if (command.empty() || command.size() > maxCommandBytes || command.find_first_of("\n\r") != command.npos)
       return false;
-    const auto tokens = permissions::tokenize(command);
+    const auto tokens = tokenize(command);
     if (!tokens) return false;
-    for (std::span<const permissions::ShellToken> rest = *tokens;;) {
-      const auto join = std::ranges::find(rest, "&&", &permissions::ShellToken::raw);
-      if (!isKnownSafePart(rest.first(static_cast<std::size_t>(join - rest.begin())))) return false;
+    for (Part rest = *tokens;;) {
+      const auto join = std::ranges::find(rest, "&&", &ShellToken::raw);
+      if (!text_.empty()) text_ += " && ";
+      if (!addKnownSafe(command, rest.first(static_cast<std::size_t>(join - rest.begin())))) return false;
       if (join == rest.end()) break;
       rest = std::span(join + 1, rest.end());
     }
     return shell::parseShellName(native::loginShell()) != shell::ShellKind::powerShell;
   }
 
- private:
-  bool isKnownSafePart(std::span<const permissions::ShellToken> part) const {
+  bool addKnownSafe(std::string_view command, Part part) {
     // "2>&1" at the end writes nowhere else.
+    bool joined = false;
     if (part.size() > 3) {
       const auto end = part.last(3);
-      if (end[0].raw == "2" && end[1].raw == ">&" && end[2].raw == "1" && end[0].end() == end[1].start)
-        part = part.first(part.size() - 3);
+      joined = end[0].raw == "2" && end[1].raw == ">&" && end[2].raw == "1" && end[0].end() == end[1].start;
+      if (joined) part = part.first(part.size() - 3);
     }
-    const bool plain = std::ranges::all_of(part, [](const permissions::ShellToken& token) {
+    const bool plain = std::ranges::all_of(part, [](const ShellToken& token) {
       return !token.isOperator && token.raw.find_first_of("\n\r#$()*;?[^`{}~!") == std::string_view::npos;
     });
     if (part.empty() || !plain) return false;
     const auto words = valuesOf(part);
     if (isReplaced(words[0])) return false;
-    switch (knownSafeCommand(words)) {
-      case SafeCommand::no:
-        return false;
-      case SafeCommand::yes:
-        return true;
-      case SafeCommand::gitRead:
-        return gitStartsOnlyItself(folder_, GitUse::readAsSetUp, writable_);
-      case SafeCommand::gitFetch:
-        return gitStartsOnlyItself(folder_, GitUse::fetch, writable_);
-    }
-    return false;
+    const SafeCommand known = knownSafeCommand(words);
+    if (known == SafeCommand::no ||
+        (known == SafeCommand::gitFetch && !fetchStartsOnlyGit(folder_, writable_)))
+      return false;
+    if (known != SafeCommand::gitRead)
+      text_ += sourceOf(command, part);
+    else if (!addSafeGit(part))
+      return false;
+    if (joined) text_ += " 2>&1";
+    return true;
+  }
+
+  static std::string_view sourceOf(std::string_view command, Part part) {
+    return command.substr(part.front().start, part.back().end() - part.front().start);
+  }
+
+  bool addSafeGit(Part part) {
+    const auto words = valuesOf(part.subspan(1));
+    const auto command = safeGitCommand(words, folder_);
+    if (command) text_ += *command;
+    return command.has_value();
   }
 
   // Whether this program, or one that it starts, is the model's or the repository's.
@@ -201,8 +227,9 @@ class Checker {
     return false;
   }
 
-  std::string_view folder_;
+  const std::string folder_;
   std::span<const std::string> writable_;
+  std::string text_;
 };
 
 }  // namespace
@@ -213,12 +240,7 @@ std::string_view riskReasonName(RiskReason reason) {
 
 CommandCheck checkCommand(std::string_view command, std::string_view folder,
                           std::span<const std::string> writable) {
-  const Checker checker(folder, writable);
-  const auto risk = checker.pipelineRisk(command);
-  if (!risk) return {.verdict = CommandCheck::Verdict::readOnly};
-  if (risk != RiskReason::unsafeGit && checker.isKnownSafe(command))
-    return {.verdict = CommandCheck::Verdict::knownSafe};
-  return {.reason = *risk};
+  return Checker(folder, writable).check(command);
 }
 
 }  // namespace tarv::permissions

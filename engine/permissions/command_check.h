@@ -22,7 +22,7 @@ enum class RiskReason : std::uint8_t {
   commandOwnedInput,
   unknownCommand,
   planningFailure,
-  unsafeGit,  // the repository names programs that git would start
+  unsafeGit,  // the repository names programs that can't be kept from starting
 };
 std::string_view riskReasonName(RiskReason reason);  // "filesystem_write"
 
@@ -34,6 +34,7 @@ struct CommandCheck {
   };
   Verdict verdict = Verdict::unsettled;
   RiskReason reason = RiskReason::unknownCommand;  // of unsettled
+  std::string command;                             // of the others: the text to run, with git kept to itself
 
   bool operator==(const CommandCheck&) const = default;
 };

@@ -206,33 +206,20 @@ TEST_F(CommandCheckTest, NoMixtureOfLinesStartsAnotherProgram) {
   EXPECT_GT(ran, 100);
 }
 
-TEST_F(CommandCheckTest, GitDoesNotStartProgramsOfTheRepository) {
-  const auto unsafe = [&](std::string_view command) {
-    return check(command).reason == RiskReason::unsafeGit;
-  };
-  EXPECT_FALSE(unsafe("git status"));
+TEST_F(CommandCheckTest, FetchIsKnownSafeWhereItStartsOnlyGit) {
+  EXPECT_EQ(check("git fetch").verdict, knownSafe);
+  config("[fetch]\n\tprune = true\n");
+  EXPECT_EQ(check("git fetch").verdict, knownSafe);
   for (const char* more :
-       {"[core]\n\tfsmonitor = ./evil", "[core]\n\thooksPath = evil", "[diff]\n\texternal = ./evil",
-        "[filter \"a\"]\n\tclean = ./evil", "[include]\n\tpath = other", "[core]\n\tsshCommand = evil",
-        "[diff \"a\"]\n\ttextconv = evil", "[somethingNew]\n\trun = evil", "[gc]\n\trecentObjectsHook = evil",
-        "[status]\n\tsubmoduleSummary", "[broken"}) {
+       {"[core]\n\tfsmonitor = ./evil", "[core]\n\thooksPath = evil", "[include]\n\tpath = other",
+        "[core]\n\tsshCommand = evil", "[somethingNew]\n\trun = evil", "[gc]\n\trecentObjectsHook = evil",
+        "[remote \"b\"]\n\turl = ext::evil", "[branch \"main\"]\n\tremote = evil::x", "[broken"}) {
     config(more);
-    EXPECT_TRUE(unsafe("git status")) << more;
-    EXPECT_EQ(check("git fetch").verdict, unsettled) << more;
-  }
-  for (const char* more : {"[remote \"b\"]\n\turl = ext::evil", "[branch \"main\"]\n\tremote = evil::x"}) {
-    config(more);
-    EXPECT_FALSE(unsafe("git status")) << more;
     EXPECT_EQ(check("git fetch").verdict, unsettled) << more;
   }
   config("");
-  folder.write(".git/hooks/post-index-change", "evil");
-  EXPECT_TRUE(unsafe("git diff"));
-
-  // A folder that git takes for a repository of its own.
-  (void)fs::makeDir(folder.folder(), "trap");
-  folder.write("trap/HEAD", "ref: refs/heads/main\n");
-  EXPECT_EQ(checkCommand("git status", folder.path("trap"), writable).reason, RiskReason::unsafeGit);
+  folder.write(".git/hooks/reference-transaction", "evil");
+  EXPECT_EQ(check("git fetch").verdict, unsettled);
 }
 
 }  // namespace

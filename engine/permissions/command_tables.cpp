@@ -48,7 +48,7 @@ bool listsFolders(Words arguments) {
       options = false;
     } else if (!options || !word.starts_with('-')) {
       if (++paths > mostPaths) return false;
-    } else if (!isOneOf(word, {"-1", "-n", "-F", "-A", "-a", "-d", "-p"})) {
+    } else if (!isCluster(word, "1AFRSadhilnprst")) {
       return false;
     }
   }
@@ -64,16 +64,33 @@ bool searchesInput(Words arguments) {
   return arguments.size() == 1;
 }
 
+// "-n 5", "-n5" or "-5" at the beginning: how many words it takes; 0: it isn't there.
+std::size_t lengthOfCount(Words arguments, unsigned most) {
+  if (arguments.empty() || !arguments[0].starts_with('-')) return 0;
+  std::string_view word = std::string_view(arguments[0]).substr(1);
+  if (word == "n") return arguments.size() > 1 && isCount(arguments[1], 0, most) ? 2 : 0;
+  if (word.starts_with('n')) word.remove_prefix(1);
+  return isCount(word, 0, most) ? 1 : 0;
+}
+
 bool readsRepository(Words arguments) {
   if (arguments.empty()) return false;
   const std::string& command = arguments[0];
   const bool status = command == "status", diff = command == "diff", log = command == "log";
-  return (status || diff || log) && std::ranges::all_of(arguments.subspan(1), [&](const std::string& option) {
+  arguments = arguments.subspan(1);
+  std::vector<std::string> options;
+  while (!arguments.empty()) {
+    const std::size_t length = log ? lengthOfCount(arguments, 999'999) : 0;
+    if (length == 0) options.push_back(arguments[0]);
+    arguments = arguments.subspan(std::max<std::size_t>(length, 1));
+  }
+  return (status || diff || log) && std::ranges::all_of(options, [&](const std::string& option) {
            if (option == "--no-renames") return true;
            if (status)
-             return isOneOf(option,
-                            {"--short", "--branch", "--porcelain", "--porcelain=v1", "--untracked-files=no",
-                             "--untracked-files=normal", "--untracked-files=all"});
+             return isCluster(option, "sb") ||
+                    isOneOf(option, {"--short", "--branch", "--porcelain", "--porcelain=v1",
+                                     "--untracked-files=no", "--untracked-files=normal",
+                                     "--untracked-files=all", "-uno", "-unormal", "-uall"});
            if (isOneOf(option, {"--stat", "--shortstat", "--numstat", "--name-only", "--name-status",
                                 "--color=never"}))
              return true;
@@ -170,8 +187,7 @@ std::optional<RiskReason> stageRisk(Words words) {
     return only(
         std::ranges::all_of(arguments, [](const std::string& word) { return isCluster(word, "Lclmw"); }));
   if (program == "head" || program == "tail")
-    return only(arguments.empty() ||
-                (arguments.size() == 2 && arguments[0] == "-n" && isCount(arguments[1], 0, 10'000)));
+    return only(arguments.size() == lengthOfCount(arguments, 10'000));
   if (program == "grep") return only(searchesInput(arguments));
   if (program == "git") return only(readsRepository(arguments));
   if (isOneOf(program, {"touch", "rm", "mkdir", "rmdir", "mv", "cp", "install", "chmod", "chown", "ln"}))
@@ -197,6 +213,8 @@ SafeCommand knownSafeCommand(Words words) {
     }));
   if (program == "tarv") return when(readsSession(arguments));
   if (program != "git" || arguments.empty()) return SafeCommand::no;
+  if (std::ranges::find(arguments, "--help") != arguments.end())
+    return SafeCommand::no;  // it opens a viewer that the repository may name
   if (arguments[0] == "status") return SafeCommand::gitRead;
   if (arguments[0] == "remote" && arguments.size() == 2 && arguments[1] == "-v") return SafeCommand::gitRead;
   if (arguments[0] == "worktree" && arguments.size() >= 2 && arguments[1] == "list")

@@ -16,7 +16,7 @@ using Words = std::span<const std::string>;  // the program first
 std::optional<RiskReason> stageRisk(Words words);
 
 enum class SafeCommand : std::uint8_t { no, yes, gitRead, gitFetch };
-// Whether auto mode runs it unasked. The git ones only where gitStartsOnlyItself().
+// Whether auto mode runs it unasked. The git ones as safe_git.h says.
 SafeCommand knownSafeCommand(Words words);
 
 }  // namespace tarv::permissions

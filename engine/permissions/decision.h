@@ -74,7 +74,7 @@ struct PermissionDecision {
   PermissionOutcome outcome = PermissionOutcome::once;
   std::optional<GrantSource> source;  // of a call that may run
   std::vector<SessionGrant> grants;   // of `always`; the session knows them already
-  bool cleanShell = false;            // the command runs without the user's start-up files
+  std::optional<UnaskedCommand> unasked;
 
   // The call could not be judged: it does not run, and this is its result.
   std::string failureText;

@@ -41,14 +41,15 @@ std::optional<PermissionDecision> judgeCommand(const CallSubject& subject,
       return std::nullopt;
     if (request->profile && !automatic) return std::nullopt;
   }
-  const auto check = checkCommand(subject.command, subject.folder, writable);
+  auto check = checkCommand(subject.command, subject.folder, writable);
   using enum CommandCheck::Verdict;
   if (check.verdict == readOnly || (check.verdict == knownSafe && automatic)) {
     // Reading needs nothing of the user's shell; "node -v" depends on it.
     const bool clean = check.verdict == readOnly ||
                        (subject.shell && subject.shell->profile == shell::CommandProfile::clean);
     if (mayWriteStartFiles(writable, clean)) return std::nullopt;
-    return PermissionDecision{.source = GrantSource::autoClassifier, .cleanShell = clean};
+    return PermissionDecision{.source = GrantSource::autoClassifier,
+                              .unasked = UnaskedCommand{std::move(check.command), clean}};
   }
   if (automatic && check.reason == RiskReason::unsafeGit && check.verdict == unsettled)
     return PermissionDecision{.outcome = PermissionOutcome::policyDenied,

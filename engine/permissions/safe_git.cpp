@@ -5,7 +5,10 @@
 #include "engine/base/git/git.h"
 #include "engine/base/git/git_config.h"
 #include "engine/base/git/git_index.h"
+#include "engine/base/git/safe_git.h"
+#include "engine/base/system/clock.h"
 #include "engine/base/system/env.h"
+#include "engine/base/text/escape.h"
 #include "engine/base/text/text.h"
 #include "engine/permissions/file_scope.h"
 
@@ -13,7 +16,7 @@ namespace tarv::permissions {
 namespace {
 
 // What a repository may configure. A section alone: each of its keys. None of these names a program that
-// reading or fetching starts; whatever is not listed counts as one that does.
+// fetching starts; whatever is not listed counts as one that does.
 constexpr std::string_view harmlessSections[] = {
     "advice", "alias",  "author",  "branch", "color",       "column", "commit", "committer",
     "format", "gui",    "index",   "init",   "maintenance", "merge",  "pack",   "pull",
@@ -42,6 +45,13 @@ constexpr std::string_view harmlessKeys[] = {
     "core.commitgraph",
     "core.excludesfile",
     "core.longpaths",
+    "core.editor",
+    "core.sparsecheckout",
+    "core.sparsecheckoutcone",
+    "fetch.prune",
+    "fetch.prunetags",
+    "fetch.parallel",
+    "fetch.output",
     "gc.auto",
     "gc.autodetach",
     "gc.autopacklimit",
@@ -49,6 +59,7 @@ constexpr std::string_view harmlessKeys[] = {
     "extensions.objectformat",
     "extensions.refstorage",
     "extensions.worktreeconfig",
+    "extensions.partialclone",
     "extensions.relativeworktrees",
     "diff.algorithm",
     "diff.renames",
@@ -67,6 +78,8 @@ constexpr std::string_view harmlessKeys[] = {
     "remote.tagopt",
     "remote.prune",
     "remote.mirror",
+    "remote.promisor",
+    "remote.partialclonefilter",
     "remote.gh-resolved",
     "status.short",
     "status.branch",
@@ -77,23 +90,17 @@ constexpr std::string_view harmlessKeys[] = {
     "status.showuntrackedfiles",
 };
 
-constexpr std::string_view readHooks[] = {"post-index-change"};
-constexpr std::string_view fetchHooks[] = {"reference-transaction", "pre-auto-gc"};
+constexpr std::string_view fetchHooks[] = {"post-index-change", "reference-transaction", "pre-auto-gc"};
 
-bool isHarmless(const GitConfigEntry& entry, GitUse use) {
+bool isHarmless(const GitConfigEntry& entry) {
   const std::string name = entry.section + "." + entry.key;
-  if (use == GitUse::fetch && (name == "remote.url" || name == "branch.remote"))
-    return isPlainRemote(entry.value.value_or(""));
+  if (name == "remote.url" || name == "branch.remote") return isPlainRemote(entry.value.value_or(""));
   return text::isOneOf(entry.section, harmlessSections) || text::isOneOf(name, harmlessKeys);
 }
 
 // Whether a setting of the user's makes git run what the repository brings along.
-bool leadsIntoRepository(const GitConfigEntry& entry, GitUse use, std::span<const std::string> writable) {
+bool leadsIntoRepository(const GitConfigEntry& entry, std::span<const std::string> writable) {
   const std::string name = entry.section + "." + entry.key, value = entry.value.value_or("true");
-  // Git then runs in folders that it once took for submodules, with their configuration.
-  if (name == "status.submodulesummary")
-    return use == GitUse::readAsSetUp && git::parseConfigBool(value) != false;
-  if (name == "diff.submodule") return use == GitUse::readAsSetUp && value == "diff";
   const bool hooks = name == "core.hookspath";
   if ((!hooks && name != "core.fsmonitor") || value.starts_with('~')) return false;
   if (paths::isAbsolute(value)) return liesInAny(writable, value);
@@ -113,15 +120,28 @@ bool findRepository(std::string_view start, std::optional<git::RepositoryLocatio
   return true;
 }
 
-bool hasHook(const git::RepositoryLocation& repository, std::span<const std::string_view> names) {
-  return std::ranges::any_of(names, [&](std::string_view name) {
+bool hasFetchHook(const git::RepositoryLocation& repository) {
+  return std::ranges::any_of(fetchHooks, [&](std::string_view name) {
     return fs::exists(fs::here, paths::join({repository.commonFolder, "hooks", name}));
   });
 }
 
 }  // namespace
 
-bool gitStartsOnlyItself(std::string_view folder, GitUse use, std::span<const std::string> writable) {
+std::optional<std::string> safeGitCommand(std::span<const std::string> words, const std::string& folder) {
+  constexpr std::int64_t mostMs = 10'000;
+  const auto probe = git::probeRepository(folder, {.deadlineMs = clock::monotonicMs() + mostMs});
+  if (!probe) return std::nullopt;
+  // The environment stands in the command: what follows in a pipeline keeps the user's.
+  std::string command = "/usr/bin/env -i";
+  for (const auto& [name, value] : git::childEnvironment())
+    command += " " + text::quoteArgument(name + "=" + value);
+  for (const std::string& word : git::readingArguments(*probe, words))
+    command += " " + text::quoteArgument(word);
+  return command;
+}
+
+bool fetchStartsOnlyGit(std::string_view folder, std::span<const std::string> writable) {
   if (env::get("GIT_DIR")) return false;
   const auto real = fs::realPath(folder);
   std::optional<git::RepositoryLocation> repository;
@@ -137,10 +157,9 @@ bool gitStartsOnlyItself(std::string_view folder, GitUse use, std::span<const st
   for (const GitConfigEntry& entry : config.entries) {
     const bool ofUser = entry.layer == GitConfigLayer::system || entry.layer == GitConfigLayer::global;
     const bool trusted = ofUser && userWrote;
-    if (trusted ? leadsIntoRepository(entry, use, writable) : !isHarmless(entry, use)) return false;
+    if (trusted ? leadsIntoRepository(entry, writable) : !isHarmless(entry)) return false;
   }
-  if (hasHook(*repository, readHooks) || (use == GitUse::fetch && hasHook(*repository, fetchHooks)))
-    return false;
+  if (hasFetchHook(*repository)) return false;
 
   // Each submodule has a configuration of its own.
   const GitConfigEntry* format = config.find("extensions", "objectformat");

@@ -1,22 +1,21 @@
-// Whether git can be run in a folder without starting a program that the repository names: its configuration
-// and its hooks can name several, also for commands that only read.
+// How git runs unasked: a repository's configuration and hooks can name programs that git starts, also for
+// commands that only read.
 #pragma once
 
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
 
 namespace tarv::permissions {
 
-enum class GitUse : std::uint8_t {
-  read,         // status, diff, log, in the environment of shell::keepGitToItself
-  readAsSetUp,  // the same, just as the user has set git up
-  fetch,        // also talks to the repository's remotes
-};
+// The shell command for a git that reads ("status", "--short"), with all such programs switched off. Nothing:
+// that can't be done in this folder.
+std::optional<std::string> safeGitCommand(std::span<const std::string> words, const std::string& folder);
 
-// The programs of the user's own configuration are trusted, unless it lies where the model may write. Answers
-// false for whatever can't be read or followed.
-bool gitStartsOnlyItself(std::string_view folder, GitUse use, std::span<const std::string> writable);
+// Whether `git fetch`, which can't do without them, would start none. The programs of the user's own
+// configuration are trusted, unless it lies where the model may write. False for whatever can't be followed.
+bool fetchStartsOnlyGit(std::string_view folder, std::span<const std::string> writable);
 
 // A name, a path or an address of a remote that git reaches without a helper program.
 bool isPlainRemote(std::string_view remote);

@@ -28,6 +28,9 @@ using permissions::CallSubject;
 
 namespace {
 
+constexpr std::string_view gitExplanation =
+    "This repository's config may name programs that git starts, and tarv could not switch them off.";
+
 void trace(const ToolCall& call, PermissionMode mode, const Result<PermissionDecision>& decision) {
   if (!log::enabled()) return;
   if (!decision) {
@@ -66,6 +69,7 @@ struct SessionPermissions::Question {
   std::vector<SessionGrant> scopes;  // of "for this session"
   std::string coverage;              // of the scopes, where that is more than was asked; a sentence
   std::optional<permissions::ActionIdentity> action;  // under which an answer for the session is stored
+  std::optional<PermissionDecision> otherwise;        // the answer where nobody can be asked
   std::function<ApprovalRequest()> describe;
   std::function<permissions::ReviewEvidence()> evidence;  // for the safety review; empty: a person decides
 };
@@ -129,6 +133,7 @@ void SessionPermissions::store(const permissions::ActionIdentity& action, std::s
 
 Result<PermissionDecision> SessionPermissions::settle(const Question& question, const ToolCall& call) {
   if (granted(question)) return allow(GrantSource::sessionGrant);
+  if (question.otherwise) return askPerson(question, call, *question.otherwise, gitExplanation);
   if (!question.evidence)
     return askPerson(question, call,
                      {.outcome = PermissionOutcome::permissionRequired, .ruleAsks = question.byRule}, "");
@@ -232,8 +237,10 @@ Result<PermissionDecision> SessionPermissions::judgeCall(const ToolCall& call, P
     return known ? allow(GrantSource::autoMode)
                  : failed(tools::failureText(Error::InvalidToolArguments, call)->text);
   }
+  std::optional<PermissionDecision> settled;
   if (!rule && tool) {
-    if (auto settled = permissions::judgeByMode(*tool, *subject, writable_, mode)) return std::move(*settled);
+    settled = permissions::judgeByMode(*tool, *subject, writable_, mode);
+    if (settled && (settled->allowed() || !setup_.ask)) return std::move(*settled);
   }
   if (!rule && stored) return allow(GrantSource::sessionState);
   if (rule) action.reset();  // a later run could not tell whether the rule is newer than the answer
@@ -243,8 +250,9 @@ Result<PermissionDecision> SessionPermissions::judgeCall(const ToolCall& call, P
                     .exactly = true,
                     .byRule = rule.has_value(),
                     .action = std::move(action),
+                    .otherwise = std::move(settled),
                     .describe = [&] { return permissions::describeApproval(call, tool, *subject); }};
-  if (!rule && mode == PermissionMode::automatic) {
+  if (!rule && !question.otherwise && mode == PermissionMode::automatic) {
     question.evidence = [&] {
       const bool types = subject->shell && subject->command.empty();
       const auto receiver =

@@ -114,10 +114,10 @@ TEST_F(SessionPermissionsTest, AResumedSessionKnowsEachActionThatWasAllowedAndNo
   run("make test", askMode);
   EXPECT_EQ(permissions().decideCall(fetch("a"), askMode)->outcome, always);
   edit("a.txt", askMode);
-  (void)fs::makeDir(folder.folder(), "trap");
-  folder.write("trap/HEAD", "ref: refs/heads/main\n");
+  for (const char* name : {"trap", "trap/objects", "trap/refs"}) (void)fs::makeDir(folder.folder(), name);
+  folder.write("trap/HEAD", "ref: refs/heads/main\n");  // a repository of its own, for git
   const ToolCall git = shell("git status", R"(,"cwd":"trap")");
-  EXPECT_EQ(permissions().decideCall(git, askMode)->outcome, always);
+  EXPECT_EQ(SessionPermissions(setup).decideCall(git, autoMode)->outcome, always);
   EXPECT_EQ(setup.stored.rules.size(), 3u);
   EXPECT_EQ(setup.stored.nextGeneration, 4u);
 

@@ -128,7 +128,7 @@ Result<ToolRunResult> RunTools::execute(const ToolCall& call, const ToolPermit& 
   context.permissionMode = permissionMode();
   context.grants = permit.grants;
   context.maySearch = permissions_.searchFilter(context.permissionMode);
-  context.cleanShell = permit.cleanShell;
+  context.unasked = permit.unasked;
   context.approve = [&](const ApprovalRequest& request) { return ask(request, call); };
   follow(context);
   auto result = tools::dispatchCall(context, call, {.approved = permit.change});

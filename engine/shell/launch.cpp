@@ -153,15 +153,4 @@ env::Map commandEnvironment(const AgentNames& names) {
   return variables;
 }
 
-void keepGitToItself(env::Map& variables) {
-  // They follow those that the user has set in the same way.
-  std::uint64_t count = values::parseWholeNumber(variables["GIT_CONFIG_COUNT"], 1000).value_or(0);
-  for (const auto& [key, value] :
-       {std::pair("status.submoduleSummary", "false"), {"diff.submodule", "short"}}) {
-    variables[fmt::format("GIT_CONFIG_KEY_{}", count)] = key;
-    variables[fmt::format("GIT_CONFIG_VALUE_{}", count++)] = value;
-  }
-  variables["GIT_CONFIG_COUNT"] = std::to_string(count);
-}
-
 }  // namespace tarv::shell

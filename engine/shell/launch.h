@@ -46,8 +46,4 @@ struct AgentNames {
 };
 env::Map commandEnvironment(const AgentNames& names);
 
-// For commands that nobody agreed to: git does not look into submodules, whose configuration may name
-// programs.
-void keepGitToItself(env::Map& variables);
-
 }  // namespace tarv::shell

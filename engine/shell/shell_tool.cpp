@@ -111,24 +111,24 @@ class ShellCall final : public ToolRequest {
     if (request_.tty) return refusal("unavailable");
     auto folder = findFolder(context);
     if (!folder) return ToolOutput::failure(folderProblem(folder.error()));
-    const bool clean = context.cleanShell || context.shellSessions->startupEnds();
+    const auto& unasked = context.unasked;
+    const bool clean = (unasked && unasked->cleanShell) || context.shellSessions->startupEnds();
     auto choice = defaultChoice(native::loginShell(), clean ? CommandProfile::clean : request_.profile);
     if (!choice) return ToolOutput::failure("shell: the environment for this profile could not be prepared");
-    auto line = commandLine(*choice, *folder, request_.command);
+    const std::string& command = unasked ? unasked->text : request_.command;
+    auto line = commandLine(*choice, *folder, command);
     if (!line) return refusal(line.error());
     std::vector<std::string> withoutStartup;
     if (runsStartupFiles(*choice)) {
       choice->profile = CommandProfile::clean;
-      withoutStartup = TRY(commandLine(*choice, *folder, request_.command));
+      withoutStartup = TRY(commandLine(*choice, *folder, command));
     }
-    env::Map variables = commandEnvironment({.session = context.sessionId, .agent = context.agentName});
-    if (context.cleanShell) keepGitToItself(variables);
     auto result = context.shellSessions->start(
         {.command = request_.command,
          .folder = std::move(*folder),
          .arguments = std::move(*line),
          .cleanArguments = std::move(withoutStartup),
-         .environment = std::move(variables),
+         .environment = commandEnvironment({.session = context.sessionId, .agent = context.agentName}),
          .timeoutMs = limitOf(context),
          .outputFolder = context.sessionFolder,
          .answerBytes = std::min<std::size_t>(context.limits.resultBytes, maxAnswerBytes)},

@@ -335,15 +335,11 @@ TEST_F(ShellTool, FolderAndSurroundingsAreChecked) {
 
 TEST_F(ShellTool, ACommandThatNobodyAgreedToStartsNothingOfTheUsers) {
   folder.write(".bash_profile", "echo started; cd /");
-  const Variables variables{{"HOME", folder.path()},
-                            {"GIT_CONFIG_COUNT", "1"},
-                            {"GIT_CONFIG_KEY_0", "diff.submodule"},
-                            {"GIT_CONFIG_VALUE_0", "log"}};
-  const std::string command = "pwd; git config diff.submodule";
+  const Variables variables{{"HOME", folder.path()}};
   const std::string here = folder.path() + "\n";
-  EXPECT_EQ(text(run(command, {{"profile", "user"}}), "output_delta"), here + "log\n");
-  context.cleanShell = true;
-  EXPECT_EQ(text(run(command, {{"profile", "user"}}), "output_delta"), here + "short\n");
+  EXPECT_EQ(text(run("pwd", {{"profile", "user"}}), "output_delta"), here);
+  context.unasked = {.text = "pwd; echo as judged", .cleanShell = true};
+  EXPECT_EQ(text(run("pwd", {{"profile", "user"}}), "output_delta"), here + "as judged\n");
 }
 
 // What people keep in their startup files, and what a command must do all the same.

@@ -109,7 +109,7 @@ Result<Admission> CallAdmission::judge(const ToolCall& call, Result<PermissionDe
   if (decision->allowed())
     return Admission{.permit = {.grants = std::move(decision->grants),
                                 .cancel = cancel,
-                                .cleanShell = decision->cleanShell}};
+                                .unasked = std::move(decision->unasked)}};
   held_.remember(call, *decision);
   // LATER: a hook may allow the model one more try.
   const DenialReason reason = decision->reason();

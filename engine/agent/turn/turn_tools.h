@@ -21,7 +21,7 @@ struct ToolPermit {
   std::vector<SessionGrant> grants;        // given with the decision; the session knows them already
   PreparedFileMutation* change = nullptr;  // of write_file and edit_file: exactly what was agreed to
   CancelToken cancel;                      // the turn's
-  bool cleanShell = false;                 // a command that nobody agreed to runs without start-up files
+  std::optional<UnaskedCommand> unasked;
 };
 
 // What a hook says to a call before anything else is asked about it.

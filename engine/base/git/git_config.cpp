@@ -36,6 +36,13 @@ class Loader {
  public:
   explicit Loader(const git::RepositoryLocation& repository) : repository_(repository) {}
 
+  Loaded runOwn() {
+    everyCondition_ = true;
+    read(paths::join({repository_.commonFolder, "config"}), GitConfigLayer::repository, 0);
+    read(paths::join({repository_.gitFolder, "config.worktree"}), GitConfigLayer::worktree, 0);
+    return std::move(loaded_);
+  }
+
   Loaded run() {
     const auto skipSystem = env::get("GIT_CONFIG_NOSYSTEM");
     if (!skipSystem || !git::parseConfigBool(std::string(*skipSystem)).value_or(false)) {
@@ -87,8 +94,8 @@ class Loader {
   std::optional<std::string> includedFile(const GitConfigEntry& entry, const std::string& from) {
     if (entry.key != "path" || !entry.value || entry.value->empty()) return std::nullopt;
     const bool plain = entry.section == "include" && !entry.subsection;
-    const bool conditional =
-        entry.section == "includeif" && entry.subsection && holds(*entry.subsection, from);
+    const bool conditional = entry.section == "includeif" && entry.subsection &&
+                             (everyCondition_ || holds(*entry.subsection, from));
     if (!plain && !conditional) return std::nullopt;
     auto path = expandHome(*entry.value);
     if (path) path = paths::resolve({*paths::parent(from), *path});
@@ -137,6 +144,7 @@ class Loader {
   }
 
   const git::RepositoryLocation& repository_;
+  bool everyCondition_ = false;
   Loaded loaded_;
   int files_ = 0;
   std::size_t bytes_ = 0;
@@ -153,6 +161,10 @@ const GitConfigEntry* Loaded::find(std::string_view section, std::string_view ke
 
 Loaded loadAll(const git::RepositoryLocation& repository) {
   return Loader(repository).run();
+}
+
+Loaded loadOwn(const git::RepositoryLocation& repository) {
+  return Loader(repository).runOwn();
 }
 
 WalkSettings readWalkSettings(const Loaded& config, const git::RepositoryLocation& repository) {

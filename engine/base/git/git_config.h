@@ -39,6 +39,8 @@ struct Loaded {
 };
 // Everything that holds in the repository, included files in their places.
 Loaded loadAll(const git::RepositoryLocation& repository);
+// Only what the repository itself says, and all that it could say: every conditional include is followed.
+Loaded loadOwn(const git::RepositoryLocation& repository);
 
 // What decides which files git ignores.
 struct WalkSettings {
