@@ -2,9 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <functional>
-#include <thread>
-
 #include "engine/auth/credential_check.h"
 #include "engine/auth/sign_in/device_sign_in.h"
 #include "engine/auth/sign_in/google_sign_in.h"
@@ -13,40 +10,12 @@
 #include "engine/base/system/trace.h"
 #include "engine/base/text/display_text.h"
 
+#include "engine/commands/paste_reader.h"
 #include "engine/commands/team_prompt.h"
 #include "engine/config/connections/provider_errors.h"
 #include "engine/config/connections/provider_names.h"
-#include "native/terminal.h"
 
 namespace tarv::login {
-namespace {
-
-// Hands on each line that the user types while the browser is out, and says when it is of no use.
-class PasteReader {
- public:
-  PasteReader(const CommandCall& call, std::function<Result<>(std::string_view)> paste,
-              std::string_view advice) {
-    if (!native::isTerminal(native::StandardStream::input)) return;
-    thread_ = std::jthread([&call, paste = std::move(paste), advice, stop = stop_.token()] {
-      while (auto line = native::readLine(false, stop)) {
-        if (!*line) return;
-        const auto taken = paste(**line);
-        SecretString::wipe(**line);
-        if (taken) return;
-        log::trace("auth", "pasted line refused err={}", errorName(taken.error()));
-        if (!call.err.write(fmt::format("tarv login: {}\n", advice))) return;
-      }
-    });
-  }
-  ~PasteReader() { stop_.cancel(); }
-  PasteReader(const PasteReader&) = delete;
-
- private:
-  CancelSource stop_;
-  std::jthread thread_;  // last: it uses the rest
-};
-
-}  // namespace
 
 Result<> signInToGateway(const CommandCall& call, const CancelToken& cancel) {
   DeviceSignIn signIn = TRY(DeviceSignIn::begin(cancel));
@@ -76,8 +45,8 @@ Result<> signInToSubscription(const CommandCall& call, Subscription which, const
   TRY(output::writeLine(call.out,
                         "Paste the code shown by xAI and press enter if the browser doesn't return."));
   const PasteReader reader(
-      call, [&signIn](std::string_view line) { return signIn.pasteCode(line); },
-      "that is no code; paste the code shown by xAI");
+      call.err, [&signIn](std::string_view line) { return signIn.pasteCode(line).has_value(); },
+      "tarv login: that is no code; paste the code shown by xAI");
   return signIn.finish(cancel);
 }
 
@@ -89,8 +58,8 @@ Result<std::string> signInToGoogle(const CommandCall& call, const CancelToken& c
                   signIn.url())));
   signIn::openBrowser(signIn.url());
   const PasteReader reader(
-      call, [&signIn](std::string_view line) { return signIn.pasteUrl(line); },
-      "paste the full callback URL from your browser (http://127.0.0.1:.../oauth2callback?...)");
+      call.err, [&signIn](std::string_view line) { return signIn.pasteUrl(line).has_value(); },
+      "tarv login: paste the full callback URL from your browser (http://127.0.0.1:.../oauth2callback?...)");
   return signIn.finish(cancel);
 }
 

@@ -6,14 +6,15 @@
 
 namespace tarv::signIn {
 
-void openBrowser(const std::string& url) {
+bool openBrowser(const std::string& url) {
   const bool screen = env::get("DISPLAY") || env::get("WAYLAND_DISPLAY");
-  if (!screen || env::get("TARV_NO_OPEN_BROWSER")) return;
+  if (!screen || env::get("TARV_NO_OPEN_BROWSER")) return false;
   const auto program = native::findProgram("xdg-open", env::get("PATH").value_or(""));
-  if (!program) return;
+  if (!program) return false;
   // On its own, not as a child of ours: a browser that it starts stays when tarv ends.
-  if (!native::spawn({.program = *program, .arguments = {"xdg-open", url}}))
-    log::trace("auth", "xdg-open did not start");
+  const bool started = native::spawn({.program = *program, .arguments = {"xdg-open", url}}).has_value();
+  if (!started) log::trace("auth", "xdg-open did not start");
+  return started;
 }
 
 }  // namespace tarv::signIn

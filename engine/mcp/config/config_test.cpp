@@ -5,6 +5,7 @@
 #include "engine/config/settings/test_home.h"
 #include "engine/mcp/config/edit.h"
 #include "engine/mcp/config/load.h"
+#include "engine/mcp/config/requested.h"
 
 namespace tarv {
 namespace {
@@ -159,6 +160,25 @@ TEST_F(McpConfigFiles, AProjectsServerCountsAsItWasApproved) {
   home.writeSettings(
       R"({"workspaces":{"~/work":{"enableAllProjectMcpServers":true,"disabledMcpjsonServers":["db"]}}})");
   EXPECT_EQ(load().servers.at(0).approval, McpApproval::rejected);
+}
+
+TEST(RequestedMcpServers, TheUsableOnesStay) {
+  const auto list = json::parse(R"([
+    {"name":"a","command":"sh","args":["-c","x"],"env":[{"name":"A","value":""}]},
+    {"type":"stdio","name":"b","command":"/bin/b","_meta":{"tarv":{"shared":false}}},
+    {"type":"http","name":"c","url":"https://c.example/","headers":[{"name":"Accept","value":"x"},{"name":"K","value":"v"}]},
+    {"type":"http","name":"d","url":"http://10.0.0.1/"}, {"name":"e","command":"tarv-no-such-program"},
+    {"name":"a","command":"/bin/a"}, {"type":"acp","name":"f","serverId":"1"}, 7])");
+  const McpConfig config = mcp_config::readRequested(*list->array());
+  ASSERT_EQ(config.servers.size(), 3u);
+  EXPECT_THAT(config.servers[0].command, testing::EndsWith("/sh"));
+  EXPECT_TRUE(config.servers[0].shared);
+  EXPECT_FALSE(config.servers[1].shared);
+  EXPECT_THAT(config.servers[2].headers, ElementsAre(Pair("K", "v")));
+  EXPECT_THAT(config.notes,
+              ElementsAre(HasSubstr("'d': tarv uses plain http only"),
+                          HasSubstr("'e': its command was not found"), HasSubstr("'a': there are two"),
+                          HasSubstr("'f': tarv can't reach"), HasSubstr("'': it has no name")));
 }
 
 class EditMcpConfig : public McpConfigFiles {
