@@ -25,7 +25,7 @@ Result<walk::Listing> build(const ToolContext& context, std::string_view folder,
   return listing;
 }
 
-void writeNotes(std::string& out, const walk::Listing& listing) {
+void writeNotes(std::string& out, const walk::Listing& listing, bool found) {
   auto to = std::back_inserter(out);
   if (listing.truncated) {
     fmt::format_to(
@@ -44,6 +44,15 @@ void writeNotes(std::string& out, const walk::Listing& listing) {
     fmt::format_to(to, "... skipped {} entr{} named {} outside a git repository; pass path to search one\n",
                    listing.skipped.size(), listing.skipped.size() == 1 ? "y" : "ies", fmt::join(names, ", "));
   }
+  if (!listing.repositories.empty()) {
+    const std::span shown(listing.repositories.data(),
+                          std::min<std::size_t>(listing.repositories.size(), 10));
+    fmt::format_to(to, "... left out {} other repositor{} here: {}{}; pass path to search one\n",
+                   listing.repositories.size(), listing.repositories.size() == 1 ? "y" : "ies",
+                   fmt::join(shown, ", "), shown.size() < listing.repositories.size() ? ", ..." : "");
+  }
+  if (!found && listing.ignored)
+    out += "... left out files that git ignores; they may exist: name one without wildcards, or pass path\n";
 }
 
 }  // namespace tarv::fileIndex

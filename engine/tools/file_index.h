@@ -12,7 +12,7 @@ namespace tarv::fileIndex {
 // FileNotFound when the folder can't be listed.
 Result<walk::Listing> build(const ToolContext& context, std::string_view folder, walk::HiddenFolders hidden);
 
-// One line for each reason why the list may lack something.
-void writeNotes(std::string& out, const walk::Listing& listing);
+// One line for each reason why the list may lack something; `found` nothing asks for more of them.
+void writeNotes(std::string& out, const walk::Listing& listing, bool found = true);
 
 }  // namespace tarv::fileIndex

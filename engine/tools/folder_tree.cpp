@@ -74,6 +74,8 @@ class FolderTree : public ToolRequest {
     auto folder = toolPaths::resolve(context, tool, path);
     if (!folder) return std::move(folder.error());
     auto listing = fileIndex::build(context, *folder, walk::HiddenFolders::skip);
+    if (!listing && listing.error() == Error::AccessDenied)
+      return toolPaths::accessDenied(tool, path, listing.error());
     if (!listing && listing.error() != Error::FileNotFound) return fail(listing.error());
     if (!listing)
       return toolPaths::failure(context, TwoFormText::naming("folder_tree: {} is not a folder.", path));

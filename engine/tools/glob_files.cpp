@@ -2,6 +2,7 @@
 
 #include "engine/base/files/files.h"
 #include "engine/base/files/paths.h"
+#include "engine/base/system/env.h"
 #include "engine/base/text/display_text.h"
 #include "engine/base/text/text.h"
 #include "engine/tools/file_index.h"
@@ -49,19 +50,19 @@ class GlobFiles : public ToolRequest {
 
     const auto [base, rest] = split(pattern);
     if (!base.empty() && base != ".") {
-      auto below = fs::resolveToolPath(*root, base, std::nullopt, false, fs::PathMode::confined);
+      auto below = fs::resolveToolPath(*root, base, env::homeDir(), false);
       auto belowInfo = below ? fs::statTarget(fs::here, *below) : Result<fs::FileInfo>(fail(below.error()));
       if (!belowInfo && belowInfo.error() != Error::FileNotFound)
-        return rootFailure(context, path, belowInfo.error());
+        return rootFailure(context, base, belowInfo.error());
       if (!belowInfo || !belowInfo->isFolder()) return ToolOutput::success(answer({}, 0, 0));
       root = std::move(below);
     }
-    auto matcher = GlobMatcher::make(std::string(rest));
-    if (!matcher) return ToolOutput::failure("glob_files field \"pattern\" must be at most 4096 bytes");
+    auto matcher = GlobMatcher::make(rest, pattern.contains('/'));
+    if (!matcher) return tooLong();
 
     std::string prefix = toolPaths::displayPath(context.workspaceRoot, *root);
     if (prefix == ".") prefix.clear();
-    const bool hidden = namesHiddenFolder(prefix + "/") || namesHiddenFolder(pattern);
+    const bool hidden = namesHiddenFolder(prefix) || namesHiddenFolder(pattern);
     auto listing =
         fileIndex::build(context, *root, hidden ? walk::HiddenFolders::include : walk::HiddenFolders::skip);
     if (!listing && (listing.error() == Error::Cancelled || listing.error() == Error::TimedOut))
@@ -79,8 +80,16 @@ class GlobFiles : public ToolRequest {
       if (count > context.limits.listEntries) break;
       found.push_back(paths::join({prefix, file.path()}));
     }
+    // Asked for by its name, a file is found though git ignores it.
+    if (count == 0 && rest.find_first_of("*?{") == rest.npos) {
+      const auto named = fs::statTarget(fs::here, paths::join({*root, rest}));
+      if (named && named->isFile()) {
+        ++count;
+        if (!countOnly) found.push_back(paths::join({prefix, rest}));
+      }
+    }
     std::string text = answer(found, count, context.limits.listEntries);
-    fileIndex::writeNotes(text, *listing);
+    fileIndex::writeNotes(text, *listing, count != 0);
     return ToolOutput::success(std::move(text));
   }
 
@@ -89,9 +98,14 @@ class GlobFiles : public ToolRequest {
     return tools::searchFailure(context, tool, "Unable to resolve glob search root: ", path, error);
   }
 
+  static ToolOutput tooLong() {
+    return ToolOutput::failure(
+        "glob_files field \"pattern\" must be at most 4096 bytes, with at most 256 alternatives");
+  }
+
   Result<ToolOutput> searchFile(const ToolContext& context, const std::string& file) {
     auto matcher = GlobMatcher::make(pattern);
-    if (!matcher) return ToolOutput::failure("glob_files field \"pattern\" must be at most 4096 bytes");
+    if (!matcher) return tooLong();
     if (!matcher->matches(paths::name(file))) return ToolOutput::success(answer({}, 0, 0));
     return ToolOutput::success(answer({toolPaths::displayPath(context.workspaceRoot, file)}, 1, 1));
   }
@@ -100,7 +114,8 @@ class GlobFiles : public ToolRequest {
     if (countOnly) return fmt::format("[glob] count {} matches for {}\n", count, pattern);
     if (found.empty()) return fmt::format("[glob] no matches for {}\n", pattern);
     std::string text = fmt::format("[glob] {} matches for {}\n", found.size(), pattern);
-    for (const std::string& path : found) text.append(" - ").append(text::sanitized(path)).append("\n");
+    for (const std::string& path : found)
+      text.append(" - ").append(text::allocSanitized(path, true)).append("\n");
     if (count > limit) text += fmt::format("... truncated to first {} matches\n", limit);
     return text;
   }

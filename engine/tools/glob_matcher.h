@@ -1,5 +1,6 @@
-// The globs of the search tools. Only "*" and "?" are wildcards. Without a "/" a glob is held against file
-// names at any depth; with one, against whole paths, in which "**" stands for any number of folders.
+// The globs of the search tools. "*" and "?" are wildcards, and "{a,b}" stands for either. Without a "/" a
+// glob is held against file names at any depth; with one, against whole paths, in which "**" stands for any
+// number of folders.
 #pragma once
 
 #include <string>
@@ -13,17 +14,23 @@ namespace tarv {
 
 class GlobMatcher {
  public:
-  // PatternTooLong above 4096 bytes.
-  static Result<GlobMatcher> make(std::string glob);
+  // PatternTooLong above 4096 bytes or 256 alternatives. `wholePath`: also a glob without a "/" is held
+  // against paths.
+  static Result<GlobMatcher> make(std::string_view glob, bool wholePath = false);
+  // Several globs between commas.
+  static Result<GlobMatcher> makeFromList(std::string_view globs);
 
   bool matches(const walk::File& file) const;
   bool matches(std::string_view path) const;
 
  private:
-  bool matchesPath(std::string_view path) const;
+  struct Glob {
+    std::vector<std::string> segments;  // one: a file name
+    bool wholePath = false;
+  };
+  Result<> add(std::string glob, bool wholePath);
 
-  std::vector<std::string> segments_;  // one: a file name
-  bool wholePath_ = false;
+  std::vector<Glob> globs_;
 };
 
 }  // namespace tarv

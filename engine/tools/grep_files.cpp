@@ -46,11 +46,17 @@ class GrepFiles : public ToolRequest {
       return tools::searchFailure(context, tool, "Unable to resolve grep search root: ", path, root.error());
     }
     if (include) {
-      auto matcher = GlobMatcher::make(*include);
-      if (!matcher) return ToolOutput::failure("grep_files field \"include\" must be at most 4096 bytes");
+      if (include->starts_with('!'))
+        return ToolOutput::failure("grep_files field \"include\" can't exclude files; name those to search");
+      auto matcher = GlobMatcher::makeFromList(*include);
+      if (!matcher) {
+        return ToolOutput::failure(
+            "grep_files field \"include\" must be at most 4096 bytes, with at most 256 alternatives");
+      }
       query.include = std::move(*matcher);
     }
     query.countOnly = mode == Mode::count;
+    query.filesOnly = mode == Mode::files;
     query.lineBytes = context.limits.lineBytes;
     query.control = context.control;
     query.mayShow = context.maySearch;
@@ -72,7 +78,10 @@ class GrepFiles : public ToolRequest {
     }
     std::string text = answer(context, *root, *outcome);
     if (outcome->withheld) text += "... left out files that permission rules keep from being read\n";
-    fileIndex::writeNotes(text, listing);
+    if (outcome->binary)
+      text += fmt::format("... left out {} binary file{}; name one in path to search it\n", outcome->binary,
+                          outcome->binary == 1 ? "" : "s");
+    fileIndex::writeNotes(text, listing, outcome->files != 0 || !outcome->matches.empty());
     return ToolOutput::success(std::move(text));
   }
 
@@ -90,7 +99,7 @@ class GrepFiles : public ToolRequest {
   }
 
   std::string answer(const ToolContext& context, const std::string& root, const grepScan::Outcome& outcome) {
-    const std::string pattern = text::sanitized(query.pattern);
+    const std::string pattern = text::allocSanitized(query.pattern, true);
     if (mode == Mode::count)
       return fmt::format("[grep] count {} matching lines in {} files for {}\n", outcome.lines, outcome.files,
                          pattern);
@@ -117,7 +126,8 @@ class GrepFiles : public ToolRequest {
     for (std::size_t i = page.start; i < page.end; ++i) {
       const grepScan::Match& match = outcome.matches[items[i]];
       const std::string file = match.path.empty() ? root : paths::join({root, match.path});
-      const std::string shown = text::sanitized(toolPaths::displayPath(context.workspaceRoot, file));
+      const std::string shown =
+          text::allocSanitized(toolPaths::displayPath(context.workspaceRoot, file), true);
       if (mode == Mode::files)
         fmt::format_to(out, " - {}\n", shown);
       else
@@ -139,7 +149,7 @@ class GrepFiles : public ToolRequest {
     std::vector<std::string_view> lines;
     if (contextLines) {
       auto whole = fs::readFile(fs::here, file, {.limit = maxContextFile});
-      if (whole && text::isValidUtf8(*whole)) content = std::move(*whole);
+      if (whole) content = std::move(*whole);
       for (std::string_view rest = content; !rest.empty();) lines.push_back(text::next(rest, '\n'));
     }
     const auto writeAround = [&](std::uint64_t from, std::uint64_t to) {
@@ -154,20 +164,12 @@ class GrepFiles : public ToolRequest {
     writeAround(match.line + 1, match.line + contextLines);
   }
 
-  // Tabs stay; whatever else could mislead the reader is written out.
+  // As it is, so that the model can copy it into an edit.
   void writeLine(std::string& text, std::string_view line) const {
     const bool cut = line.size() > query.lineBytes;
     line = utf8::prefix(line, query.lineBytes);
     if (line.ends_with('\r')) line.remove_suffix(1);
-    for (bool first = true; first || !line.empty(); first = false) {
-      if (!first) text += '\t';
-      const std::size_t tab = std::min(line.find('\t'), line.size());
-      text::writeSanitized(text, line.substr(0, tab));
-      if (tab == line.size()) break;
-      line.remove_prefix(tab + 1);
-      if (line.empty()) text += '\t';
-    }
-    text += cut ? "...\n" : "\n";
+    text.append(utf8::repaired(line)).append(cut ? "...\n" : "\n");
   }
 };
 
@@ -176,9 +178,14 @@ class GrepFiles : public ToolRequest {
 ParsedCall tools::parseGrepFiles(ToolContext&, std::string_view text) {
   Arguments arguments(tool, text);
   auto request = std::make_unique<GrepFiles>();
-  request->query.pattern = arguments.text("pattern");
+  std::string& pattern = request->query.pattern = arguments.text("pattern");
+  if (pattern.ends_with('\n')) pattern.pop_back();
+  if (pattern.ends_with('\r')) pattern.pop_back();
+  if (pattern.contains('\n'))
+    arguments.refuseField("pattern", "must be one line; search for one line of the text");
   request->path = searchPath(arguments);
   request->include = arguments.optionalText("include");
+  if (request->include && text::isBlank(*request->include)) request->include.reset();
   request->query.ignoreCase = arguments.flag("case_insensitive", true);
   request->mode = static_cast<Mode>(arguments.word("mode", {"matches", "files_with_matches", "count"}));
   request->headLimit = std::min<std::uint64_t>(arguments.integer("head_limit", 1).value_or(200), 200);

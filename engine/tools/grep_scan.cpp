@@ -15,6 +15,13 @@ struct FileResult {
   LineSearchResult found;
 };
 
+LineSearch::Options optionsOf(const Query& query) {
+  return {.countOnly = query.countOnly,
+          .lineBytes = query.lineBytes,
+          .maxLines = query.filesOnly ? 1 : maxMatches,
+          .control = query.control};
+}
+
 class Scan {
  public:
   Scan(std::vector<const walk::File*> files, std::string_view folder, std::string_view workspace,
@@ -43,7 +50,7 @@ class Scan {
 
  private:
   void work() {
-    LineSearch search(literal_, {query_.countOnly, query_.lineBytes, maxMatches, query_.control});
+    LineSearch search(literal_, optionsOf(query_));
     fs::Folder folder;  // of the file before: most files have the same one
     const char* folderName = nullptr;
     for (std::size_t chunk; (chunk = next_++) < chunks_.size();) {
@@ -60,6 +67,8 @@ class Scan {
         auto found = searchFile(search, folder, file);
         if (!found) {
           log::trace("grep", "{}: {}", file.path(), errorName(found.error()));
+        } else if (found->binary) {
+          ++binary_;
         } else if (found->count) {
           if (!query_.countOnly) matches_ += found->lines.size();
           chunks_[chunk].push_back({&file, std::move(*found)});
@@ -85,7 +94,7 @@ class Scan {
 
   // Every chunk that was begun is complete, so these are the first matches whatever the threads did.
   Outcome merge() {
-    Outcome outcome{.withheld = withheld_};
+    Outcome outcome{.withheld = withheld_, .binary = binary_};
     for (auto& chunk : chunks_) {
       for (FileResult& result : chunk) {
         outcome.lines += result.found.count;
@@ -111,6 +120,7 @@ class Scan {
   std::atomic<std::size_t> next_ = 0;
   std::atomic<std::size_t> matches_ = 0;
   std::atomic<bool> withheld_ = false;
+  std::atomic<std::uint64_t> binary_ = 0;
 };
 
 }  // namespace
@@ -128,7 +138,9 @@ Result<Outcome> scanTree(const walk::Listing& listing, std::string_view folder, 
 Result<Outcome> scanFile(std::string_view path, const Query& query) {
   if (query.mayShow && !query.mayShow(path)) return Outcome{.withheld = true};
   const LiteralSearch literal(query.pattern, query.ignoreCase);
-  LineSearch search(literal, {query.countOnly, query.lineBytes, maxMatches, query.control});
+  LineSearch::Options options = optionsOf(query);
+  options.binaryToo = true;
+  LineSearch search(literal, options);
   const fs::File file = TRY(fs::openRegularFile(fs::here, path, {.severalLinks = true}));
   auto found = TRY(search.search(file));
   Outcome outcome{.capped = found.lines.size() == maxMatches, .lines = found.count, .files = found.count > 0};

@@ -1,5 +1,6 @@
 #include "engine/tools/line_search.h"
 
+#include "engine/base/text/fold_case.h"
 #include "engine/base/text/utf8.h"
 
 namespace tarv {
@@ -28,7 +29,7 @@ LineSearch::LineSearch(const LiteralSearch& literal, const Options& options)
 Result<LineSearchResult> LineSearch::search(const fs::File& file) {
   result_ = {};
   lineNumber_ = 1;
-  longStart_.clear();
+  inLongLine_ = false;
   std::uint64_t offset = 0;
   std::size_t kept = 0;  // an unfinished line from the block before
   for (bool first = true;; first = false) {
@@ -38,75 +39,83 @@ Result<LineSearchResult> LineSearch::search(const fs::File& file) {
     offset += length;
     const std::string_view block(buffer_.data(), kept + length);
     const bool ends = length < room;
-    if (first && ends && literal_.find(block) == block.npos) return result_;
+    if (first && ends && !literal_.wantsFoldedText() && literal_.find(block) == block.npos) return result_;
+    if (!isText(block)) return LineSearchResult{.binary = true};
 
     const std::size_t feed = block.rfind('\n');
     std::size_t used = ends ? block.size() : feed == block.npos ? 0 : feed + 1;
-    bool going;
-    if (!longStart_.empty() || (used == 0 && !ends)) {
+    if (inLongLine_ || (used == 0 && !ends)) {
       // Up to the line's end, if it is here.
       const std::size_t lineEnd = std::min(block.find('\n'), block.size());
       const bool complete = ends || lineEnd < block.size();
       used =
           complete ? std::min(lineEnd + 1, block.size()) : utf8::prefixLenAtBoundary(block, block.size() - 4);
-      going = searchLongLine(block.substr(0, complete ? lineEnd : used), complete);
+      searchLongLine(block.substr(0, complete ? lineEnd : used), complete);
       if (complete && ends && used < block.size()) {
-        going = going && searchLines(block.substr(used));
+        searchLines(block.substr(used));
         used = block.size();
       }
     } else {
-      going = searchLines(block.substr(0, used));
+      searchLines(block.substr(0, used));
     }
-    if (!going) return LineSearchResult();
     if (ends || result_.lines.size() >= options_.maxLines) return std::move(result_);
     kept = block.size() - used;
     std::memmove(buffer_.data(), buffer_.data() + used, kept);
   }
 }
 
-// False when this is no text.
-bool LineSearch::searchLines(std::string_view text) {
-  if (!text::isValidUtf8(text)) return false;
+void LineSearch::searchLines(std::string_view text) {
+  const std::string folded = literal_.wantsFoldedText() ? text::foldCase(text) : std::string();
+  const std::string_view searched = literal_.wantsFoldedText() ? folded : text;
   std::size_t counted = 0;
   for (std::size_t at = 0; at < text.size();) {
-    const std::size_t found = literal_.find(text, at);
+    const std::size_t found = literal_.find(searched, at);
     if (found == text.npos || found == text.size()) break;
     const std::size_t before = found == 0 ? text.npos : text.rfind('\n', found - 1);
     const std::size_t start = before == text.npos ? 0 : before + 1;
     const std::size_t end = std::min(text.find('\n', found), text.size());
     at = end + 1;
-    if (found + literal_.literal().size() > end) continue;  // the pattern holds a line feed: no line has it
     lineNumber_ += countFeeds(text.substr(counted, start - counted));
     counted = start;
-    add(text.substr(start, end - start));
-    if (result_.lines.size() >= options_.maxLines) return true;
+    add(around(text.substr(start, end - start), found - start));
+    if (result_.lines.size() >= options_.maxLines) return;
   }
   lineNumber_ += countFeeds(text.substr(counted));
-  return true;
 }
 
-void LineSearch::add(std::string_view line) {
+// One byte more than is shown tells that the line goes on.
+std::string LineSearch::around(std::string_view line, std::size_t match) const {
+  if (options_.countOnly) return {};
+  const std::size_t most = options_.lineBytes;
+  if (line.size() <= most || match + literal_.literal().size() <= most)
+    return std::string(line.substr(0, most + 1));
+  const std::size_t start = utf8::prefixLenAtBoundary(line, match - std::min(match, most / 4));
+  return "..." + std::string(line.substr(start, most - 2));
+}
+
+void LineSearch::add(std::string text) {
   ++result_.count;
-  if (!options_.countOnly)
-    result_.lines.push_back({lineNumber_, std::string(line.substr(0, options_.lineBytes + 1))});
+  if (!options_.countOnly) result_.lines.push_back({lineNumber_, std::move(text)});
 }
 
-bool LineSearch::searchLongLine(std::string_view piece, bool ends) {
-  if (!text::isValidUtf8(piece)) return false;
-  if (longStart_.empty()) {
-    longStart_ = piece.substr(0, options_.lineBytes + 1);
+void LineSearch::searchLongLine(std::string_view piece, bool ends) {
+  if (!inLongLine_) {
     seam_.clear();
-    longMatched_ = false;
+    longMatch_.reset();
+    inLongLine_ = true;
   }
-  const std::size_t overlap = literal_.literal().size() - !literal_.literal().empty();
-  longMatched_ = longMatched_ || literal_.find(piece) != piece.npos ||
-                 literal_.find(seam_ + std::string(piece.substr(0, overlap))) != piece.npos;
-  seam_ = piece.substr(piece.size() - std::min(piece.size(), overlap));
-  if (!ends) return true;
-  if (longMatched_) add(longStart_);
+  if (!longMatch_) {
+    // What began in the piece before may end in this one.
+    const std::string text = seam_ + std::string(piece);
+    const std::size_t found = literal_.find(literal_.wantsFoldedText() ? text::foldCase(text) : text);
+    if (found != text.npos) longMatch_ = around(text, found);
+    const std::size_t overlap = literal_.literal().size() - !literal_.literal().empty();
+    seam_ = text.substr(text.size() - std::min(text.size(), overlap));
+  }
+  if (!ends) return;
+  if (longMatch_) add(std::move(*longMatch_));
   ++lineNumber_;
-  longStart_.clear();
-  return true;
+  inLongLine_ = false;
 }
 
 }  // namespace tarv

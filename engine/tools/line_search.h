@@ -18,6 +18,7 @@ struct MatchingLine {
 struct LineSearchResult {
   std::vector<MatchingLine> lines;
   std::uint64_t count = 0;
+  bool binary = false;  // it was left out
 };
 
 // Keeps its buffer from file to file; for one thread.
@@ -27,17 +28,20 @@ class LineSearch {
     bool countOnly = false;
     std::size_t lineBytes = 2000;
     std::size_t maxLines = 2000;
+    bool binaryToo = false;
     CallControl control;
   };
   LineSearch(const LiteralSearch& literal, const Options& options);
 
-  // A file with a NUL byte or bad UTF-8 in it is no text and has no matches.
+  // A file with a NUL byte in it is no text. Of long lines the part around the match is kept.
   Result<LineSearchResult> search(const fs::File& file);
 
  private:
-  bool searchLines(std::string_view text);
-  void add(std::string_view line);
-  bool searchLongLine(std::string_view piece, bool ends);
+  bool isText(std::string_view text) const { return options_.binaryToo || !text.contains('\0'); }
+  void searchLines(std::string_view text);
+  void searchLongLine(std::string_view piece, bool ends);
+  std::string around(std::string_view line, std::size_t match) const;
+  void add(std::string text);
 
   const LiteralSearch& literal_;
   const Options options_;
@@ -46,9 +50,9 @@ class LineSearch {
   LineSearchResult result_;
   std::uint64_t lineNumber_ = 1;
   // Of a line that is longer than the buffer.
-  std::string longStart_;
+  bool inLongLine_ = false;
   std::string seam_;
-  bool longMatched_ = false;
+  std::optional<std::string> longMatch_;
 };
 
 }  // namespace tarv

@@ -39,7 +39,7 @@ LineSelection selectLines(std::string_view content, const LineWindow& window) {
       selection.truncated = full = true;
       continue;
     }
-    selection.truncated |= cut;
+    if (cut && selection.cutLine == 0) selection.cutLine = number;
     selection.lines.push_back(line);
   }
   return selection;
@@ -66,6 +66,11 @@ std::string formatContent(std::string_view path, const LineSelection& selection,
     const std::string_view line = selection.lines[i];
     fmt::format_to(out, "{:<{}}\t{}{}\n", window.start + i, width, utf8::prefix(line, window.lineBytes),
                    line.size() > window.lineBytes ? cutNote : "");
+  }
+  if (selection.cutLine) {
+    fmt::format_to(out,
+                   "... [lines end here at {} bytes; shell shows the rest: sed -n {}p FILE | cut -b{}-]\n",
+                   window.lineBytes, selection.cutLine, window.lineBytes + 1);
   }
   const bool whole = complete && shown == selection.total && window.start == 1;
   if (selection.truncated || (shown != 0 && !whole)) {

@@ -17,7 +17,8 @@ struct LineWindow {
 struct LineSelection {
   std::vector<std::string_view> lines;  // uncut, from window.start on
   std::uint64_t total = 0;              // lines of the whole content
-  bool truncated = false;               // a line was cut, or lines follow that are not shown
+  bool truncated = false;               // lines follow that are not shown
+  std::uint64_t cutLine = 0;            // the first that was cut; 0: none
 };
 
 LineSelection selectLines(std::string_view content, const LineWindow& window);

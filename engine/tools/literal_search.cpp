@@ -1,5 +1,6 @@
 #include "engine/tools/literal_search.h"
 
+#include "engine/base/text/fold_case.h"
 #include "engine/base/text/text.h"
 
 namespace tarv {
@@ -23,7 +24,9 @@ Block load(const char* from) {
 }  // namespace
 
 LiteralSearch::LiteralSearch(std::string_view literal, bool ignoreCase)
-    : literal_(ignoreCase ? text::lowered(literal) : std::string(literal)), ignoreCase_(ignoreCase) {
+    : literal_(ignoreCase ? text::foldCase(literal) : std::string(literal)),
+      ignoreCase_(ignoreCase),
+      folded_(ignoreCase && std::ranges::any_of(literal, [](char c) { return (c & 0x80) != 0; })) {
   for (std::size_t i = 1; i < literal_.size(); ++i) {
     if (frequency(literal_[i]) < frequency(literal_[rare_])) rare_ = i;
   }

@@ -58,7 +58,12 @@ TEST_F(Search, GrepShowsLinesFilesAndCounts) {
        "use offset "
        "1 to continue\n"},
       {R"({"pattern":"needle","offset":5})", "[grep] no matches for needle at offset 5 (2 total matches)\n"},
-      {R"({"pattern":"e\nt"})", "[grep] no matches for e\\x0at\n"},
+      {R"({"pattern":"needle\n","path":"a.txt","include":""})",
+       "[grep] 1 matches for needle\n - a.txt:2: needle\tx\n"},
+      {R"({"pattern":"needle","include":"*.{js,md}, ./x/*.h"})",
+       "[grep] 1 matches for needle\n - b/c.md:1: Needle needle\n"},
+      {R"({"pattern":"e\nt"})",
+       "grep_files field \"pattern\" must be one line; search for one line of the text"},
       {R"({"pattern":"x","path":"none"})", "Unable to resolve grep search root: none (FileNotFound)"},
   };
   for (const auto& [arguments, answer] : cases) EXPECT_EQ(grep(arguments), answer) << arguments;
@@ -73,7 +78,27 @@ TEST_F(Search, GrepLeavesOutWhatIsNoText) {
   write("real", "needle");
   ASSERT_TRUE(native::makeLink("real", folder.folder(), "inside"));
   EXPECT_EQ(grep(R"({"pattern":"needle","mode":"files_with_matches"})"),
-            "[grep] 2 files with matches for needle\n - inside\n - real\n");
+            "[grep] 3 files with matches for needle\n - inside\n - latin\n - real\n"
+            "... left out 1 binary file; name one in path to search it\n");
+  EXPECT_THAT(grep(R"({"pattern":"needle","path":"nul"})"), HasSubstr("nul:1: needle"));
+}
+
+TEST_F(Search, GrepKnowsOtherLettersAndShowsThemAsTheyAre) {
+  write("a",
+        "\xd0\x9e\xd1\x88\xd0\xb8\xd0\xb1\xd0\xba\xd0\xb0\n\xc3\x9c"
+        "BER\xe2\x80\x8c!\n");
+  EXPECT_THAT(grep(R"({"pattern":"\u043e\u0448\u0418\u0431","case_insensitive":true})"),
+              HasSubstr(" - a:1: "));
+  EXPECT_THAT(grep(R"({"pattern":"\u00fcber","case_insensitive":true})"), HasSubstr(" - a:2: \xc3\x9c"
+                                                                                    "BER\xe2\x80\x8c!\n"));
+}
+
+TEST_F(Search, GrepShowsTheMatchOfALongLine) {
+  write("a", std::string(5000, 'x') + "needle" + std::string(5000, 'y'));
+  const std::string found = grep(R"({"pattern":"needle"})");
+  EXPECT_THAT(found, HasSubstr("a:1: ...xxx"));
+  EXPECT_THAT(found, HasSubstr("xneedley"));
+  EXPECT_LT(found.size(), 2100u);
 }
 
 TEST_F(Search, GrepShowsNothingThatRulesDeny) {
@@ -90,9 +115,8 @@ TEST_F(Search, GrepStopsAt2000MatchesInOrder) {
   std::string thousand;
   for (int i = 0; i < 1000; ++i) thousand += "needle\n";
   for (int i = 0; i < 100; ++i) write(fmt::format("{:03}", i), thousand);
-  EXPECT_THAT(
-      grep(R"({"pattern":"needle","mode":"files_with_matches"})"),
-      StartsWith("[grep] 2 files with matches for needle\n - 000\n - 001\n... match collection cap reached"));
+  EXPECT_THAT(grep(R"({"pattern":"needle","mode":"files_with_matches"})"),
+              StartsWith("[grep] 100 files with matches for needle\n - 000\n - 001\n"));
   EXPECT_THAT(grep(R"({"pattern":"needle","mode":"count"})"),
               HasSubstr("count 100000 matching lines in 100 files"));
   EXPECT_THAT(grep(R"({"pattern":"needle","offset":1999})"),
@@ -105,16 +129,14 @@ TEST_F(Search, LinesOfAnyLength) {
     write("f", "first\n" + std::string(before, 'x') + "needle" + std::string(before, 'y') + "\nneedle\nlast");
     write("g", std::string(before, 'x') + "needle");
     const auto found = grep(R"({"pattern":"needle"})");
-    EXPECT_THAT(found, HasSubstr(" - f:2: xxxxxxxxxx")) << before;
-    EXPECT_THAT(found, HasSubstr("\n - f:3: needle\n - g:1: x")) << before;
+    EXPECT_THAT(found, HasSubstr("xneedley")) << before;
+    EXPECT_THAT(found, HasSubstr("\n - f:3: needle\n - g:1: ")) << before;
   }
   CancelSource cancel;
   cancel.cancel();
   EXPECT_EQ(grepScan::scanFile(folder.path("f"), {.pattern = "last", .control = {.cancel = cancel.token()}})
                 .error(),
             Error::Cancelled);
-  write("f", std::string(600'000, 'x') + "\n" + std::string("\0", 1));
-  EXPECT_THAT(grep(R"({"pattern":"x","path":"f"})"), StartsWith("[grep] no matches"));
 }
 
 TEST(Literal, FindsWhatAPlainSearchFinds) {
@@ -129,7 +151,7 @@ TEST(Literal, FindsWhatAPlainSearchFinds) {
     }
   }
   EXPECT_EQ(LiteralSearch("HELLO", true).find("say hello"), 4u);
-  EXPECT_EQ(LiteralSearch("É", true).find("é"), std::string::npos);
+  EXPECT_EQ(LiteralSearch("É", true).find("é"), 0u);
 }
 
 TEST_F(Search, GlobFindsByNameAndByPath) {
@@ -138,8 +160,9 @@ TEST_F(Search, GlobFindsByNameAndByPath) {
   const std::pair<std::string_view, std::string_view> cases[] = {
       {R"({"pattern":"*.rs"})",
        "[glob] 4 matches for *.rs\n - a.rs\n - src/b.rs\n - src/mod.rs\n - src/x/c.rs\n"},
-      {R"({"pattern":"src/*.rs"})",
-       "[glob] 3 matches for src/*.rs\n - src/b.rs\n - src/mod.rs\n - src/x/c.rs\n"},
+      {R"({"pattern":"src/*.rs"})", "[glob] 2 matches for src/*.rs\n - src/b.rs\n - src/mod.rs\n"},
+      {R"({"pattern":"src/c.rs"})", "[glob] no matches for src/c.rs\n"},
+      {R"({"pattern":"{a,mod}.rs"})", "[glob] 2 matches for {a,mod}.rs\n - a.rs\n - src/mod.rs\n"},
       {R"({"pattern":"**/x/*.rs"})", "[glob] 1 matches for **/x/*.rs\n - src/x/c.rs\n"},
       {R"({"pattern":"*/mod.rs"})", "[glob] 1 matches for */mod.rs\n - src/mod.rs\n"},
       {R"({"pattern":"./*.yml"})", "[glob] 1 matches for ./*.yml\n - b.yml\n"},
@@ -152,11 +175,15 @@ TEST_F(Search, GlobFindsByNameAndByPath) {
       {R"({"pattern":"*.rs","path":"src/b.rs"})", "[glob] 1 matches for *.rs\n - src/b.rs\n"},
       {R"({"pattern":"**/"})", "[glob] no matches for **/\n"},
       {R"({"pattern":"missing/*.rs"})", "[glob] no matches for missing/*.rs\n"},
-      {R"({"pattern":"../*.rs"})", "Unable to resolve glob search root: . (PathOutsideWorkspace)"},
+      {R"({"pattern":"../a*.rs","path":"src"})", "[glob] 1 matches for ../a*.rs\n - a.rs\n"},
+      {R"({"pattern":"/proc/self/mem/*"})", "[glob] no matches for /proc/self/mem/*\n"},
   };
   for (const auto& [arguments, answer] : cases) EXPECT_EQ(glob(arguments), answer) << arguments;
   write("bad\xff\n.c");
-  EXPECT_EQ(glob(R"({"pattern":"*.c"})"), "[glob] 1 matches for *.c\n - bad\\xff\\x0a.c\n");
+  write("caf\xc3\xa9\xe2\x80\x8c.c");
+  EXPECT_EQ(glob(R"({"pattern":"*.c"})"),
+            "[glob] 2 matches for *.c\n - bad\\xff\\x0a.c\n - caf\xc3\xa9\xe2\x80\x8c.c\n");
+  EXPECT_THAT(glob(R"({"pattern":"caf??.c"})"), HasSubstr("1 matches"));
   context.limits.listEntries = 2;
   EXPECT_THAT(glob(R"({"pattern":"*.rs"})"), EndsWith(" - src/b.rs\n... truncated to first 2 matches\n"));
   write("node_modules/x.rs");
@@ -164,6 +191,22 @@ TEST_F(Search, GlobFindsByNameAndByPath) {
       glob(R"({"pattern":"*.none"})"),
       HasSubstr(
           "... skipped 1 entry named node_modules outside a git repository; pass path to search one\n"));
+}
+
+TEST_F(Search, TellsWhatGitHides) {
+  write(".git/HEAD", "ref: refs/heads/main\n");
+  for (const char* name : {".git/objects", ".git/refs", "lib/.git/objects", "lib/.git/refs"})
+    ASSERT_TRUE(fs::makePathRecursive(folder.path(name)));
+  write("lib/.git/HEAD", "ref: refs/heads/main\n");
+  write("lib/code", "needle");
+  write(".gitignore", ".env\n");
+  write(".env", "needle");
+  EXPECT_EQ(glob(R"({"pattern":".env"})"),
+            "[glob] 1 matches for .env\n - .env\n... left out 1 other repository here: lib; pass path to "
+            "search one\n");
+  EXPECT_THAT(glob(R"({"pattern":"*.env"})"), HasSubstr("left out files that git ignores"));
+  EXPECT_THAT(grep(R"({"pattern":"needle"})"), HasSubstr("other repository here: lib"));
+  EXPECT_THAT(grep(R"({"pattern":"needle","path":"lib"})"), HasSubstr("lib/code:1"));
 }
 
 TEST_F(Search, FolderTreeMapsAndCounts) {

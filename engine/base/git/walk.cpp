@@ -24,6 +24,7 @@ struct Listing::Folder {
   std::unique_ptr<Rules> ownRules;
   const Rules* rules = nullptr;  // in force here
   bool ignored = false;          // listed only for what is tracked below
+  bool otherRepository = false;
 
   std::string_view nameOf(const Entry& entry) const {
     return std::string_view(names).substr(entry.offset, entry.length);
@@ -131,6 +132,7 @@ class Walk {
     }
     if (hasGit && !folder.path.empty() && isOtherRepository(folder)) {
       folder.entries.clear();
+      folder.otherRepository = true;
       return;
     }
     if (hasRules && !folder.ignored) readRules(folder, *handle);
@@ -156,7 +158,10 @@ class Walk {
       path.resize(base);
       path += name;
       const bool ignored = folder.ignored || isIgnored(folder.rules, path, isFolder);
-      if (ignored && !(repository_.found() && isTracked(path, isFolder))) continue;
+      if (ignored && !(repository_.found() && isTracked(path, isFolder))) {
+        ignored_ = true;
+        continue;
+      }
       if (folder.path.size() + 1 + name.size() > options_.maxPathLength + folder.path.empty()) {
         ++tooLong_;
         continue;
@@ -249,8 +254,13 @@ class Walk {
     const bool overBudget = listed_ > 4 * options_.maxFiles;
     listing.truncated |= overBudget;
     listing.incomplete = incomplete_ || repository_.incomplete() || overBudget;
-    for (const auto& folder : found_) std::ranges::move(folder->skipped, std::back_inserter(listing.skipped));
+    listing.ignored = ignored_;
+    for (const auto& folder : found_) {
+      std::ranges::move(folder->skipped, std::back_inserter(listing.skipped));
+      if (folder->otherRepository) listing.repositories.push_back(folder->path);
+    }
     std::ranges::sort(listing.skipped);
+    std::ranges::sort(listing.repositories);
     listing.folders = std::move(found_);
     return listing;
   }
@@ -272,6 +282,7 @@ class Walk {
   std::atomic<std::uint64_t> listed_ = 0;
   std::atomic<std::uint64_t> tooLong_ = 0;
   std::atomic<bool> incomplete_ = false;
+  std::atomic<bool> ignored_ = false;
 };
 
 }  // namespace
@@ -288,7 +299,8 @@ Listing::~Listing() = default;
 Result<Listing> run(std::string_view root, const Options& options) {
   if (!paths::isAbsolute(root)) return fail(Error::RootUnavailable);
   auto folder = fs::openDir(fs::here, root);
-  if (!folder) return fail(Error::RootUnavailable);
+  if (!folder)
+    return fail(folder.error() == Error::AccessDenied ? Error::AccessDenied : Error::RootUnavailable);
   return Walk(root, std::move(*folder), options).run();
 }
 

@@ -35,10 +35,12 @@ struct File {
 struct Listing {
   std::vector<File> files;           // sorted by path, byte by byte; their texts live as long as this record
   std::vector<std::string> skipped;  // set aside by name, sorted
+  std::vector<std::string> repositories;  // other ones below, such as submodules: not searched
   std::uint64_t tooLong = 0;
   bool inRepository = false;
   bool incomplete = false;  // something could not be read
   bool truncated = false;   // there are more than maxFiles
+  bool ignored = false;     // git's rules left something out
 
   struct Folder;
   std::vector<std::unique_ptr<Folder>> folders;
@@ -49,7 +51,7 @@ struct Listing {
   ~Listing();
 };
 
-// Errors: RootUnavailable, Cancelled, TimedOut.
+// Errors: AccessDenied, RootUnavailable, Cancelled, TimedOut.
 Result<Listing> run(std::string_view root, const Options& options = {});
 
 }  // namespace tarv::walk

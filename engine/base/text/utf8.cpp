@@ -78,6 +78,17 @@ std::size_t wholeLength(std::string_view text) {
   return text.size();
 }
 
+std::string repaired(std::string_view text) {
+  std::string out;
+  out.reserve(text.size());
+  for (std::size_t i = 0; i < text.size();) {
+    const auto [length, point] = decodeAt(text, i);
+    append(out, point == 0 ? bad.point : point);
+    i += length;
+  }
+  return out;
+}
+
 bool isValid(std::string_view text) {
   for (std::size_t i = skipAscii(text, 0); i < text.size(); i = skipAscii(text, i)) {
     std::size_t length = decodeAt(text, i).length;

@@ -32,6 +32,9 @@ inline std::string_view prefix(std::string_view text, std::size_t maximum) {
 // The length without a last character whose other bytes are still to come.
 std::size_t wholeLength(std::string_view text);
 
+// The text with U+FFFD in place of every byte that begins no valid sequence, and of NUL bytes.
+std::string repaired(std::string_view text);
+
 // Whether all of the text is valid; NUL bytes are.
 bool isValid(std::string_view text);
 
