@@ -5,6 +5,7 @@
 #include <limits.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <cstring>
@@ -123,9 +124,7 @@ std::uint64_t mix(std::uint64_t hash, std::uint64_t value) {
 }
 
 FileInfo infoOf(const struct statx& found) {
-  // File systems give an inode number out again at once; the birth time tells the two apart.
-  std::uint64_t birth =
-      found.stx_mask & STATX_BTIME ? static_cast<std::uint64_t>(nanoseconds(found.stx_btime)) : 0;
+  // No birth time: on overlayfs a folder gets a new one when the first file in it changes.
   std::uint64_t device = makedev(found.stx_dev_major, found.stx_dev_minor);
   return {
       .kind = kindOf(found.stx_mode),
@@ -135,11 +134,11 @@ FileInfo infoOf(const struct statx& found) {
       .links = found.stx_nlink,
       .modifiedNs = nanoseconds(found.stx_mtime),
       .changedNs = nanoseconds(found.stx_ctime),
-      .id = mix(mix(mix(1, device), found.stx_ino), birth),
+      .id = mix(mix(1, device), found.stx_ino),
   };
 }
 
-constexpr unsigned wanted = STATX_BASIC_STATS | STATX_BTIME;
+constexpr unsigned wanted = STATX_BASIC_STATS;
 
 }  // namespace
 
@@ -218,6 +217,21 @@ void copyOwner(const Handle& from, const Handle& to) {
     static_cast<void>(::fchown(to.fd(), static_cast<uid_t>(-1), info.st_gid) != 0);
 }
 
+void copyAttributes(const Handle& from, const Handle& to) {
+  constexpr std::string_view accessList = "system.posix_acl_access";
+  // The new file may have inherited one from its folder.
+  ::fremovexattr(to.fd(), accessList.data());
+  std::string names(64u << 10, '\0'), value = names;
+  const ssize_t length = ::flistxattr(from.fd(), names.data(), names.size());
+  for (ssize_t at = 0; at < length;) {
+    const std::string_view name = names.data() + at;
+    at += static_cast<ssize_t>(name.size()) + 1;
+    if (!name.starts_with("user.") && name != accessList && name != "security.selinux") continue;
+    const ssize_t size = ::fgetxattr(from.fd(), name.data(), value.data(), value.size());
+    if (size >= 0) ::fsetxattr(to.fd(), name.data(), value.data(), static_cast<std::size_t>(size), 0);
+  }
+}
+
 Result<> setMode(const Handle& file, std::uint32_t mode) {
   return done(::fchmod(file.fd(), mode));
 }
@@ -258,6 +272,16 @@ Result<> rename(const Handle& fromFolder, std::string_view from, const Handle& t
                                    replace ? 0 : static_cast<unsigned>(RENAME_NOREPLACE));
     if (answer == 0 || replace || errno != EINVAL) return answer;
     return moveToFreeName(at, text, target.fd(), target.text());
+  }));
+}
+
+Result<> exchange(const Handle& folder, std::string_view one, std::string_view other) {
+  CallPath target(folder, other);
+  if (target.error()) return failure(target.error());
+  return nothing(onPath(folder, one, [&](int at, const char* text) {
+    const int answer = ::renameat2(at, text, target.fd(), target.text(), RENAME_EXCHANGE);
+    if (answer < 0 && (errno == EINVAL || errno == ENOSYS)) errno = EOPNOTSUPP;
+    return answer;
   }));
 }
 

@@ -44,7 +44,7 @@ struct FileInfo {
   std::uint64_t links = 0;
   std::int64_t modifiedNs = 0;
   std::int64_t changedNs = 0;
-  std::uint64_t id = 0;  // equal ids are the same object, also after a number was reused
+  std::uint64_t id = 0;  // equal ids are the same object, as long as somebody holds it open
 
   bool isFile() const { return kind == FileKind::regular; }
   bool isFolder() const { return kind == FileKind::folder; }
@@ -75,12 +75,16 @@ Result<> setLength(const Handle& file, std::uint64_t length);
 Result<> setMode(const Handle& file, std::uint32_t mode);
 // Gives a file the owner and group of another, as far as this process may. Clears the set-id bits.
 void copyOwner(const Handle& from, const Handle& to);
+// The same for its access list, security label and the user's own attributes. Comes before setMode().
+void copyAttributes(const Handle& from, const Handle& to);
 
 Result<> makeFolder(const Handle& folder, std::string_view path, std::uint32_t mode);
 Result<> makeLink(std::string_view target, const Handle& folder, std::string_view path);
 // Replaces what stands at the new name, in one step; with `replace` off that is EEXIST.
 Result<> rename(const Handle& fromFolder, std::string_view from, const Handle& toFolder, std::string_view to,
                 bool replace = true);
+// Swaps what stands at two names of a folder, in one step. EOPNOTSUPP: this file system can't.
+Result<> exchange(const Handle& folder, std::string_view one, std::string_view other);
 Result<> removeFile(const Handle& folder, std::string_view path);
 Result<> removeFolder(const Handle& folder, std::string_view path);
 

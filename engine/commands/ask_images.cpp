@@ -30,7 +30,7 @@ std::string tooLarge(std::string_view path, std::uint64_t size) {
 
 Result<ImageEntry> read(std::string_view path, std::uint64_t& size) {
   const std::string here = TRY(fs::realPath("."));
-  const std::string found = TRY(fs::resolveToolPath(here, path, env::homeDir(), false, fs::PathMode::open));
+  const std::string found = TRY(fs::resolveToolPath(here, path, env::homeDir(), false));
   auto file = fs::openRegularFile(fs::here, found, {.severalLinks = true});
   if (!file) return fail(file.error() == Error::DurablePathUnsafe ? Error::NotRegularFile : file.error());
   size = TRY(fs::fileLength(*file));

@@ -21,7 +21,7 @@ constexpr std::string_view markStart = "@tarv-";
 std::string commandFolder(const shell::ShellRequest& request, std::string_view workspace) {
   const std::string_view wanted = request.cwd ? text::trim(*request.cwd) : ".";
   if (wanted == ".") return std::string(workspace);
-  auto folder = fs::resolveToolPath(workspace, wanted, env::homeDir(), false, fs::PathMode::open);
+  auto folder = fs::resolveToolPath(workspace, wanted, env::homeDir(), false);
   if (folder) folder = fs::realPathOfFolder(*folder);  // where the command will run
   return folder ? *folder : paths::resolve({workspace, wanted});
 }
@@ -106,7 +106,7 @@ Result<std::string> fetchedDomain(const std::string& url) {
 void addPath(RuleSubject& subject, std::string_view workspace, std::string_view path, bool first) {
   path = text::trim(path);  // as the tools do
   const std::string written = paths::resolve({workspace, path});
-  const auto real = fs::resolveToolPath(workspace, path, env::homeDir(), true, fs::PathMode::openOrMissing);
+  const auto real = fs::resolveToolPath(workspace, path, env::homeDir(), true);
   const std::string name = toolPaths::displayPath(workspace, real ? *real : written);
   if (first) subject.text = name;
   for (std::string part : {name, toolPaths::displayPath(workspace, written)}) {
@@ -167,8 +167,11 @@ Result<CallSubject> describeSubject(const ToolCall& call, const ToolDef* tool, s
     addPath(subject.rule, workspace, path && !text::trim(*path).empty() ? *path : ".", true);
     if (const std::string* pattern = member("pattern"); pattern && name == "glob_files") {
       const std::size_t folder = pattern->substr(0, pattern->find_first_of("*?[{")).rfind('/');
-      if (folder != std::string::npos)
-        addPath(subject.rule, workspace, paths::join({subject.rule.text, pattern->substr(0, folder)}), false);
+      if (folder != std::string::npos) {
+        const std::string named = pattern->substr(0, std::max<std::size_t>(folder, 1));
+        const bool elsewhere = named.starts_with('/') || named.starts_with('~');
+        addPath(subject.rule, workspace, elsewhere ? named : paths::join({subject.rule.text, named}), false);
+      }
     }
     if (const std::string* other = member("other_path")) addPath(subject.rule, workspace, *other, false);
     subject.grant = paths::resolve({workspace, subject.rule.text});

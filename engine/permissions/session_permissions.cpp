@@ -19,6 +19,7 @@
 #include "engine/tools/call_titles.h"
 #include "engine/tools/failure_text.h"
 #include "engine/tools/mutation.h"
+#include "engine/tools/tool_paths.h"
 #include "engine/tools/toolbox.h"
 
 namespace tarv {
@@ -338,8 +339,9 @@ Result<PermissionDecision> SessionPermissions::judgeChange(
   if (allowsAll(mode)) return allow(GrantSource::fullAccess);
 
   const auto judge = [&](std::string_view kind, std::string_view tool) {
-    return permissions::evaluateRules(setup_.rules,
-                                      permissions::fileSubject(kind, tool, setup_.workspace, path));
+    auto subject = permissions::fileSubject(kind, tool, setup_.workspace, path);
+    if (target.named != path) subject.parts.push_back(toolPaths::displayPath(setup_.workspace, target.named));
+    return permissions::evaluateRules(setup_.rules, subject);
   };
   const auto rule = judge("edit", call.name);
   const auto read = judge("read", "read_file");

@@ -8,6 +8,7 @@
 #include "engine/tools/call_titles.h"
 #include "engine/tools/dispatch.h"
 #include "engine/tools/rows.h"
+#include "engine/tools/staged_file.h"
 
 namespace tarv {
 namespace {
@@ -44,6 +45,7 @@ RunTools::RunTools(const Setup& setup)
                     .runningCommand = [this](std::string_view id) { return shellSessions_.commandOf(id); },
                     .ask = [this](const ApprovalRequest& request,
                                   const ToolCall& call) { return ask(request, call); }}) {
+  fileMutation::clearLeftStages();
   context_.workspaceRoot = base_.settings.workspace;
   context_.addedFolders = base_.addedFolders;
   context_.tools = tools_;

@@ -44,6 +44,9 @@ class RunTools : public TurnTools {
   std::string_view workspace() const override { return base_.settings.workspace; }
   std::string describeCall(const ToolCall& call) override;
   std::optional<std::string> refusal(const ToolCall& call) override;
+  std::optional<std::string> refusal(const PreparedFileMutation& change) override {
+    return reads_.refusal(change);
+  }
   PermissionMode permissionMode() override { return base_.settings.permissionMode; }
   Result<PermissionDecision> decideMutation(const ToolCall& call, const PreparedFileMutation& change,
                                             PermissionMode mode) override;

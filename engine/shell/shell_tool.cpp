@@ -86,8 +86,7 @@ class ShellCall final : public ToolRequest {
     std::string_view wanted = request_.cwd ? std::string_view(*request_.cwd) : ".";
     if (wanted == ".") return context.workspaceRoot;
     auto home = env::homeDir();
-    std::string folder =
-        TRY(fs::resolveToolPath(context.workspaceRoot, text::trim(wanted), home, false, fs::PathMode::open));
+    std::string folder = TRY(fs::resolveToolPath(context.workspaceRoot, text::trim(wanted), home, false));
     return fs::realPathOfFolder(folder);
   }
 

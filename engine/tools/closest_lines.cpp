@@ -16,7 +16,7 @@ std::string_view trimmed(std::string_view line) {
 }
 
 std::string_view withoutLineEnd(std::string_view text) {
-  while (text.ends_with('\n')) text.remove_suffix(1);
+  if (text.ends_with('\n')) text.remove_suffix(1);
   if (text.ends_with('\r')) text.remove_suffix(1);
   return text;
 }

@@ -1,12 +1,13 @@
 #include <fmt/format.h>
 
+#include "engine/base/error_text.h"
 #include "engine/base/files/durable.h"
 #include "engine/base/files/io.h"
 #include "engine/base/files/paths.h"
 #include "engine/base/system/clock.h"
 #include "engine/base/text/display_text.h"
 #include "engine/tools/mutation_steps.h"
-#include "native/random.h"
+#include "engine/tools/staged_file.h"
 
 namespace tarv::fileMutation {
 namespace {
@@ -28,8 +29,17 @@ bool meansChanged(Error error) {
       return false;
   }
 }
-RejectionReason reasonFor(Error error, RejectionReason whenChanged) {
-  return meansChanged(error) ? whenChanged : RejectionReason::ioFailure;
+
+std::string causeText(Error error) {
+  switch (error) {
+    case Error::AccessDenied:
+    case Error::PermissionDenied:
+      return "the system lets tarv write neither the file nor into its folder";
+    case Error::DeviceBusy:
+      return "it can't be replaced, since it is mounted by itself; change it with a shell command";
+    default:
+      return errorMessage(error);
+  }
 }
 
 class Commit {
@@ -43,15 +53,15 @@ class Commit {
     if (cancel_.cancelled()) return std::unexpected(Rejection{RejectionReason::cancelled});
     durable::checkMutationHook();
     const Doubt doubt = replace();
+    staged_.remove();
     if (!doubt) return {};
-    removeStaged();
-    return std::unexpected(Rejection{*doubt, removeCreatedFolders()});
+    return std::unexpected(Rejection{*doubt, removeCreatedFolders(), std::move(cause_)});
   }
 
   std::expected<void, Rejection> verify() {
     Doubt doubt = bound() ? openParent() : RejectionReason::bindingMismatch;
-    if (!doubt) doubt = checkFile(std::nullopt);
-    if (doubt) return std::unexpected(Rejection{*doubt});
+    if (!doubt) doubt = checkFile();
+    if (doubt) return std::unexpected(Rejection{*doubt, {}, std::move(cause_)});
     return {};
   }
 
@@ -67,13 +77,26 @@ class Commit {
            digest::sha256(call_.arguments) == mutation_.argumentsDigest;
   }
 
+  Doubt failedFor(Error error) {
+    cause_ = fmt::format("{}: {}", target_.path, causeText(error));
+    return RejectionReason::ioFailure;
+  }
+  Doubt doubtFor(Error error, RejectionReason whenChanged) {
+    return meansChanged(error) ? whenChanged : failedFor(error);
+  }
+
   Doubt replace() {
     if (auto doubt = openParent()) return doubt;
-    if (auto doubt = checkFile(std::nullopt)) return doubt;
-    if (auto doubt = writeStaged()) return doubt;
-    // All that took time. Once more, now that only the rename is left.
-    if (auto doubt = checkFile(mode_)) return doubt;
-    if (auto doubt = checkStaged()) return doubt;
+    if (auto doubt = checkFile()) return doubt;
+    const auto written = writeStaged();
+    if (!written && written.error() == Error::Cancelled) return RejectionReason::cancelled;
+    if (!written) return failedFor(written.error());
+    // All that took time. Once more, now that only the swap is left.
+    lockFolder();
+    if (auto doubt = checkFile()) return doubt;
+    const auto whole = staged_.holds(mutation_.after);
+    if (!whole) return doubtFor(whole.error(), RejectionReason::stagedSourceChanged);
+    if (!*whole) return RejectionReason::stagedSourceChanged;
     if (auto doubt = checkFolders()) return doubt;
     if (cancel_.cancelled()) return RejectionReason::cancelled;
     if (mutation_.spent.exchange(true)) return RejectionReason::spent;
@@ -83,19 +106,19 @@ class Commit {
   // Opens the approved folders one by one and makes those that were missing.
   Doubt openParent() {
     auto folder = openFolder(fs::here, target_.root);
-    if (!folder) return reasonFor(folder.error(), RejectionReason::traversalChanged);
+    if (!folder) return doubtFor(folder.error(), RejectionReason::traversalChanged);
     if (seen(*folder) != target_.rootSeen) return RejectionReason::traversalChanged;
     for (std::size_t i = 0; i < target_.folders.size(); ++i) {
       const ApprovedTarget::Folder& step = target_.folders[i];
       if (!step.seen) {
         auto made = fs::makeDir(*folder, step.name);
-        if (!made) return reasonFor(made.error(), RejectionReason::traversalChanged);
+        if (!made) return doubtFor(made.error(), RejectionReason::traversalChanged);
       }
       auto next = openFolder(*folder, step.name);
       auto object = next ? seen(*next) : Result<SeenObject>(fail(next.error()));
       if (!object) {
         if (!step.seen) (void)io().removeFolder(*folder, step.name);
-        return reasonFor(object.error(), RejectionReason::traversalChanged);
+        return doubtFor(object.error(), RejectionReason::traversalChanged);
       }
       if (!step.seen)
         created_.push_back({i, *object});
@@ -108,72 +131,57 @@ class Commit {
   }
 
   // The target is still the file that was previewed, or is still missing.
-  Doubt checkFile(std::optional<std::uint32_t> mode) {
+  Doubt checkFile() {
     const auto info = fs::statPath(parent_, target_.name);
     if (!mutation_.before) {
       if (info) return RejectionReason::stalePreimage;
       if (info.error() == Error::FileNotFound) return {};
-      return reasonFor(info.error(), RejectionReason::stalePreimage);
+      return doubtFor(info.error(), RejectionReason::stalePreimage);
     }
-    if (!info) return reasonFor(info.error(), RejectionReason::stalePreimage);
-    if (seen(*info) != target_.seen || info->size != mutation_.before->size() ||
-        (mode && info->mode != *mode))
-      return RejectionReason::stalePreimage;
-    if (info->readOnly()) return RejectionReason::ioFailure;
+    if (!info) return doubtFor(info.error(), RejectionReason::stalePreimage);
+    if (seen(*info) != target_.seen || (mode_ && info->mode != *mode_)) return RejectionReason::stalePreimage;
+    if (info->readOnly()) {
+      cause_ = target_.path + ": the file is write-protected";
+      return RejectionReason::ioFailure;
+    }
     mode_ = info->mode;
-
-    auto file = fs::openRegularFile(parent_, target_.name, {.severalLinks = true});
-    if (!file) return reasonFor(file.error(), RejectionReason::stalePreimage);
-    const auto opened = seen(*file);
-    const auto content = fs::readWhole(*file, maxFileBytes);
-    if (!opened || (!content && content.error() != Error::StreamTooLong)) return RejectionReason::ioFailure;
-    if (*opened != target_.seen || !content || *content != *mutation_.before)
-      return RejectionReason::stalePreimage;
-    original_ = std::move(*file);
-    return {};
+    const auto same = holdsBefore(target_.name, &original_);
+    if (!same) return doubtFor(same.error(), RejectionReason::stalePreimage);
+    return *same ? Doubt() : RejectionReason::stalePreimage;
   }
 
-  Doubt writeStaged() {
-    constexpr std::size_t chunk = 64u << 10;
-    unsigned char random[16];
-    native::randomBytes(random);
-    stagedName_ = fmt::format(".tarv-stage-{:02x}", fmt::join(random, ""));
-    auto file = fs::open(parent_, stagedName_,
-                         {.access = native::Access::readWrite,
-                          .create = native::Create::newOnly,
-                          .followLinks = false,
-                          .mode = mode_ ? *mode_ & 0700 : 0666});
-    if (!file) return RejectionReason::ioFailure;
-    staged_ = std::move(*file);
-    const auto object = seen(staged_);
-    if (!object) return RejectionReason::ioFailure;
-    stagedSeen_ = *object;
-    if (original_) native::copyOwner(original_, staged_);
-    if (mode_ && !io().setMode(staged_, *mode_)) return RejectionReason::ioFailure;
-    const std::string_view content = mutation_.after;
-    for (std::size_t at = 0; at < content.size(); at += chunk) {
-      if (cancel_.cancelled()) return RejectionReason::cancelled;
-      if (!fs::writeAllAt(staged_, content.substr(at, chunk), at)) return RejectionReason::ioFailure;
+  // Whether the file of that name is the one that was previewed, by all that users see of it.
+  Result<bool> holdsBefore(std::string_view name, fs::File* opened = nullptr) const {
+    fs::File file = TRY(fs::openRegularFile(parent_, name, {.severalLinks = true}));
+    const fs::FileInfo info = TRY(fs::statFile(file));
+    if (info.size != mutation_.before->size() || info.mode != *mode_) return false;
+    const auto content = fs::readWhole(file, mutation_.before->size());
+    if (!content && content.error() != Error::StreamTooLong) return fail(content.error());
+    if (opened) *opened = std::move(file);
+    return content == *mutation_.before;
+  }
+
+  Result<> writeStaged() {
+    TRY(staged_.create(parent_, paths::parent(target_.path).value_or("/"), original_));
+    return staged_.write(mutation_.after, cancel_);
+  }
+
+  // Runs of tarv look at the folder's files and swap one, each in its turn. Other programs don't ask.
+  void lockFolder() {
+    constexpr int longestMs = 5000;
+    auto folder = fs::open(parent_, ".", {.folder = true});
+    if (!folder) return;
+    lock_.emplace(std::move(*folder));
+    for (int waited = 0; waited < longestMs && !cancel_.cancelled(); waited += 5) {
+      if (fs::lockFile(lock_->file()).value_or(true)) return;
+      clock::sleepMs(5);
     }
-    if (!fs::sync(staged_)) return RejectionReason::ioFailure;
-    return {};
-  }
-
-  // The staged file is ours, under its name, and holds what was written.
-  Doubt checkStaged() {
-    const auto named = fs::statPath(parent_, stagedName_);
-    if (!named) return reasonFor(named.error(), RejectionReason::stagedSourceChanged);
-    if (seen(*named) != stagedSeen_ || named->links != 1) return RejectionReason::stagedSourceChanged;
-    const auto content = fs::readWhole(staged_, maxFileBytes);
-    if (!content && content.error() != Error::StreamTooLong) return RejectionReason::ioFailure;
-    if (!content || *content != mutation_.after) return RejectionReason::stagedSourceChanged;
-    return {};
   }
 
   // The approved path still leads to the folder that is open.
   Doubt checkFolders() {
     auto folder = openCheckedFolder(target_.folders.size());
-    if (!folder) return reasonFor(folder.error(), RejectionReason::traversalChanged);
+    if (!folder) return doubtFor(folder.error(), RejectionReason::traversalChanged);
     return {};
   }
 
@@ -195,26 +203,35 @@ class Commit {
   }
 
   Doubt moveIntoPlace() {
-    for (int wait = 15;; wait *= 2) {
-      const auto moved =
-          io().rename(parent_, stagedName_, parent_, target_.name, mutation_.before.has_value());
-      if (moved) break;
-      const Error error = moved.error();
-      if (error == Error::PathAlreadyExists) return RejectionReason::stalePreimage;
-      const bool mayPass =
-          error == Error::AccessDenied || error == Error::PermissionDenied || error == Error::FileBusy;
-      if (!mayPass || wait > 480) return RejectionReason::ioFailure;
-      clock::sleepMs(wait);
-    }
+    auto moved = mutation_.before ? exchange() : rename();
+    if (!moved && moved.error() == Error::OperationUnsupported) moved = rename();
+    if (!moved && moved.error() == Error::PathAlreadyExists) return RejectionReason::stalePreimage;
+    if (!moved) return doubtFor(moved.error(), RejectionReason::stalePreimage);
+    if (!*moved) return RejectionReason::stalePreimage;
     // The new content stands, whatever becomes of this.
-    if (auto folder = fs::open(parent_, ".", {.folder = true})) (void)fs::sync(*folder);
+    if (lock_) (void)fs::sync(lock_->file());
     return {};
   }
 
-  void removeStaged() {
-    if (!stagedSeen_) return;
-    const auto named = fs::statPath(parent_, stagedName_);
-    if (named && seen(*named) == stagedSeen_) (void)fs::deleteFile(parent_, stagedName_);
+  Result<bool> rename() {
+    TRY(io().rename(parent_, staged_.name(), parent_, target_.name, mutation_.before.has_value()));
+    return true;
+  }
+
+  // False when the file was saved between the last look and the swap. It comes out of the swap and is put
+  // back; what was saved once more in that moment comes out then, and goes back too.
+  Result<bool> exchange() {
+    TRY(io().exchange(parent_, staged_.name(), target_.name));
+    if (holdsBefore(staged_.name()).value_or(false)) return true;
+    std::uint64_t expected = TRY(fs::statFile(staged_.file())).id;
+    for (;;) {
+      const auto saved = fs::statPath(parent_, staged_.name());
+      const auto back = io().exchange(parent_, staged_.name(), target_.name);
+      if (!back && back.error() != Error::FileNotFound) staged_.letGo();
+      const auto out = fs::statPath(parent_, staged_.name());
+      if (!saved || !back || !out || out->id == expected) return false;
+      expected = saved->id;
+    }
   }
 
   std::vector<CleanupResidue> removeCreatedFolders() {
@@ -249,9 +266,9 @@ class Commit {
   fs::File original_;  // that is replaced; none for a new file
   std::optional<std::uint32_t> mode_;
   std::vector<Created> created_;
-  std::string stagedName_;
-  fs::File staged_;
-  std::optional<SeenObject> stagedSeen_;
+  StagedFile staged_;
+  std::optional<fs::LockFile> lock_;
+  std::string cause_;  // of an ioFailure
 };
 
 }  // namespace
@@ -263,6 +280,17 @@ std::expected<void, Rejection> commit(const ToolCall& call, PreparedFileMutation
 
 std::expected<void, Rejection> verify(const ToolCall& call, PreparedFileMutation& mutation) {
   return Commit(call, mutation, {}).verify();
+}
+
+std::string Rejection::shortText() const {
+  switch (reason) {
+    case RejectionReason::stalePreimage:
+      return "stale preview";
+    case RejectionReason::cancelled:
+      return "cancelled";
+    default:
+      return cause.empty() ? "rejected" : cause;
+  }
 }
 
 std::string Rejection::text() const {
@@ -277,6 +305,7 @@ std::string Rejection::text() const {
       "file mutation result contract is invalid",
   };
   std::string text(texts[static_cast<std::size_t>(reason)]);
+  if (!cause.empty()) text += "; " + cause;
   if (!residue.empty()) text += "; approved parent cleanup residue:";
   for (const CleanupResidue& left : residue)
     text += fmt::format(" {} ({})", text::truncateWithEllipsis(left.path, 4096), left.state);

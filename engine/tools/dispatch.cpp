@@ -8,6 +8,7 @@
 #include "engine/conversation/tool_def.h"
 #include "engine/tools/line_diff.h"
 #include "engine/tools/mutation.h"
+#include "engine/tools/read_registry.h"
 #include "engine/tools/tool_paths.h"
 #include "engine/tools/toolbox.h"
 
@@ -18,6 +19,12 @@ constexpr std::size_t maxDiffBytes = 4u << 20;
 
 ToolRunResult refusal(std::string text) {
   return {.output = ToolOutput::failure(std::move(text)), .ran = false};
+}
+
+ToolRunResult rejected(const fileMutation::Rejection& rejection) {
+  ToolRunResult result = refusal(rejection.text());
+  result.displayText = rejection.shortText();
+  return result;
 }
 
 bool mayWriteWithoutApproval(const ToolContext& context, const ApprovedTarget& target) {
@@ -50,6 +57,8 @@ Result<ToolRunResult> changeFile(ToolContext& context, const ToolCall& call,
     mutation = prepared->get();
     if (!mayWriteWithoutApproval(context, mutation->target))
       return refusal("file mutation execution requires prepared approval");
+    if (auto unseen = context.reads ? context.reads->refusal(*mutation) : std::nullopt)
+      return refusal(std::move(*unseen));
   }
   const std::string path =
       text::truncateWithEllipsis(mutation->target.outsideWorkspace
@@ -58,12 +67,13 @@ Result<ToolRunResult> changeFile(ToolContext& context, const ToolCall& call,
                                  4096);
   if (mutation->before == mutation->after) {
     auto verified = fileMutation::verify(call, *mutation);
-    if (!verified) return refusal(verified.error().text());
+    if (!verified) return rejected(verified.error());
     return ToolRunResult{.output = ToolOutput::success(fmt::format(
                              "No changes to {}; it already contains the requested content", path))};
   }
   auto committed = fileMutation::commit(call, *mutation, context.control.cancel);
-  if (!committed) return refusal(committed.error().text());
+  if (!committed) return rejected(committed.error());
+  if (context.reads) context.reads->committed(*mutation);
   return ToolRunResult{
       .output = ToolOutput::success(
           fmt::format("{} {} ({} bytes)", mutation->edit ? "edited" : "wrote", path, mutation->after.size())),

@@ -48,8 +48,9 @@ struct ApprovedTarget {
     bool operator==(const Folder&) const = default;
   };
 
-  std::string path;  // absolute, without links but for the last name
-  std::string root;  // the workspace, or "/" for a target elsewhere
+  std::string path;   // absolute, without links
+  std::string named;  // the same as the model wrote it: links may lead from there to `path`
+  std::string root;   // the workspace, or "/" for a target elsewhere
   SeenObject rootSeen;
   std::vector<Folder> folders;  // from the root down to the file's own
   std::string name;
@@ -68,13 +69,14 @@ struct PreparedFileMutation {
   std::optional<std::string> before;  // nothing: there was no such file
   std::string after;
   DiffPreview preview;
-  std::atomic<bool> spent = false;  // committed, or given up at the last step: never to be tried again
+  std::vector<native::Handle> held;  // folders and file, so that nothing else gets their identity
+  std::atomic<bool> spent = false;   // committed, or given up at the last step: never to be tried again
 };
 
 namespace workspaceTarget {
 
-// The path that a model wrote, with the links to its folder followed. A relative path that a link leads out
-// of the workspace is PathOutsideWorkspace. With `mayBeMissing`, the file and its folders need not exist.
+// The path that a model wrote, with links followed. With `mayBeMissing`, the file and its folders need not
+// exist.
 // Errors as in paths.h.
 Result<ApprovedTarget> resolve(std::string_view workspace, std::string_view path, bool mayBeMissing);
 
@@ -119,8 +121,10 @@ struct CleanupResidue {
 struct Rejection {
   RejectionReason reason = RejectionReason::ioFailure;
   std::vector<CleanupResidue> residue;
+  std::string cause = {};  // of an ioFailure: the file and what is wrong
 
-  std::string text() const;  // for the model
+  std::string text() const;       // for the model
+  std::string shortText() const;  // for the user
 };
 
 std::expected<void, Rejection> commit(const ToolCall& call, PreparedFileMutation& mutation,

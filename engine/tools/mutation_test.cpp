@@ -2,20 +2,30 @@
 
 #include <gmock/gmock.h>
 
+#include <deque>
+
 #include "engine/base/files/faulty_io.h"
+#include "engine/base/files/home.h"
 #include "engine/base/files/test_folder.h"
+#include "engine/tools/read_registry.h"
+#include "engine/tools/staged_file.h"
 
 namespace tarv {
 namespace {
 
 using testing::AnyOf;
+using testing::Contains;
 using testing::Each;
+using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
+using testing::Optional;
 using testing::StartsWith;
 
 class Mutation : public testing::Test {
  protected:
+  Mutation() { home::setOverride(home.path()); }
+  ~Mutation() override { home::setOverride(""); }
   fileMutation::Prepared prepare(const FileMutationRequest& request) {
     call = {.id = "1", .name = request.edit ? "edit_file" : "write_file", .arguments = "{}"};
     return fileMutation::prepare(call, request, folder.path(), nullptr, true);
@@ -40,7 +50,7 @@ class Mutation : public testing::Test {
     return names;
   }
 
-  TestFolder folder;
+  TestFolder folder, home;
   ToolCall call;
 };
 
@@ -66,9 +76,10 @@ TEST_F(Mutation, AnEditLandsWholeOrNotAtAll) {
           if (landed) {
             EXPECT_EQ(now, changed);
           } else if (fault != FaultyIo::Fault::powerCut) {
-            EXPECT_EQ(refusal, "file mutation failed before commit");
+            EXPECT_THAT(refusal, StartsWith("file mutation failed before commit; " + folder.path("f")));
           }
           if (fault == FaultyIo::Fault::fails) {
+            fileMutation::clearLeftStages();
             EXPECT_THAT(names(), Each(Not(StartsWith(".tarv-stage"))));
           }
         });
@@ -153,7 +164,15 @@ struct Meddler : Io {
     if (const auto run = std::exchange(beforeRename, nullptr)) run();
     return Io::rename(fromFolder, from, toFolder, to, replace);
   }
+  Result<> exchange(const native::Handle& folder, std::string_view one, std::string_view other) override {
+    if (!beforeExchange.empty()) {
+      beforeExchange.front()();
+      beforeExchange.pop_front();
+    }
+    return Io::exchange(folder, one, other);
+  }
   std::function<void()> beforeSync, beforeRename;
+  std::deque<std::function<void()>> beforeExchange;
 };
 
 TEST_F(Mutation, WhatChangesWhileItIsWrittenStaysAsItIs) {
@@ -186,6 +205,67 @@ TEST_F(Mutation, WhatChangesWhileItIsWrittenStaysAsItIs) {
   meddler.beforeRename = [&] { folder.write("late", "mine"); };
   EXPECT_THAT(commit(prepared), HasSubstr("changed after preview"));
   EXPECT_EQ(folder.read("late"), "mine");
+}
+
+TEST_F(Mutation, WhatIsSavedAtTheLastMomentStands) {
+  const auto save = [&](std::string_view text) {  // as editors do
+    return [this, text] {
+      folder.write("new", text);
+      ASSERT_TRUE(native::rename(folder.folder(), "new", folder.folder(), "f"));
+    };
+  };
+  Meddler meddler;
+  for (const auto& saves : {std::vector{save("mine")}, std::vector{save("first"), save("mine")}}) {
+    folder.write("f", "old");
+    const auto prepared = write("f", "changed");
+    const runtime::UseIo use(meddler);
+    meddler.beforeExchange.assign(saves.begin(), saves.end());
+    EXPECT_THAT(commit(prepared), HasSubstr("changed after preview"));
+    EXPECT_EQ(folder.read("f"), "mine");
+    EXPECT_THAT(names(), Each(Not(StartsWith(".tarv-stage"))));
+  }
+}
+
+TEST_F(Mutation, ParallelEditsOfOneFileAllArriveOrAreRefused) {
+  std::string text;
+  for (char c = 'a'; c <= 'p'; ++c) text += std::string(1, c) + "\n";
+  folder.write("f", text);
+  std::atomic<int> landed = 0;
+  {
+    std::vector<std::jthread> runs;
+    for (char c = 'a'; c <= 'p'; ++c) {
+      runs.emplace_back([&, c] {
+        const ToolCall own{.id = "1", .name = "edit_file", .arguments = "{}"};
+        const FileMutationRequest wish{
+            .path = "f", .edit = true, .replacements = {{std::string(1, c) + "\n", "done\n"}}};
+        for (int tries = 0; tries < 5; ++tries) {
+          const auto prepared = fileMutation::prepare(own, wish, folder.path(), nullptr, true);
+          if (!prepared || !fileMutation::commit(own, **prepared, {})) continue;
+          ++landed;
+          return;
+        }
+      });
+    }
+  }
+  const std::string now = folder.read("f");
+  int done = 0;
+  for (std::size_t at = 0; (at = now.find("done", at)) != now.npos; ++at) ++done;
+  EXPECT_EQ(done, landed);
+  EXPECT_GT(landed, 0);
+}
+
+TEST_F(Mutation, ClearsWhatAKilledRunHasLeft) {
+  int left = 0;
+  faultAtEveryChange(
+      FaultyIo::Fault::stops, [&] { folder.write("f", "old"); }, [&] { (void)commit(write("f", "new")); },
+      [&] {
+        left += names().size() > 1;
+        fileMutation::clearLeftStages();
+        EXPECT_THAT(names(), ElementsAre("f"));
+        const auto notes = fs::openDir(home.folder(), "staged");
+        EXPECT_TRUE(!notes || fs::list(*notes)->empty());
+      });
+  EXPECT_GT(left, 0);
 }
 
 TEST_F(Mutation, BelongsToOneCallAndLandsOnce) {
@@ -235,16 +315,31 @@ TEST_F(Mutation, LineEndsAndMarksSurvive) {
   EXPECT_EQ(folder.read("f"), "x\ny\n");
 }
 
-TEST_F(Mutation, RefusesWhatIsNoFileOfTheWorkspace) {
+TEST_F(Mutation, AFileKeepsItsEncoding) {
+  folder.write("f", "caf\xe9 a");
+  EXPECT_THAT(commit(edit("f", "a", "\xc3\xa9")), HasSubstr("isn't UTF-8"));
+  EXPECT_EQ(commit(edit("f", " a", " b")), "");
+  EXPECT_EQ(folder.read("f"), "caf\xe9 b");
+}
+
+TEST_F(Mutation, LinksAreFollowedAndStay) {
   TestFolder elsewhere;
-  ASSERT_TRUE(native::makeLink(elsewhere.path(), folder.folder(), "out"));
-  ASSERT_TRUE(native::makeLink(elsewhere.path("new"), folder.folder(), "dangling"));
+  ASSERT_TRUE(native::makeLink("AGENTS.md", folder.folder(), "CLAUDE.md"));
+  ASSERT_TRUE(native::makeLink(elsewhere.path(), folder.folder(), "data"));
+  folder.write("AGENTS.md", "old");
+  const auto change = edit("CLAUDE.md", "old", "new");
+  EXPECT_EQ((*change)->preview.path, "AGENTS.md");
+  EXPECT_EQ(commit(change), "");
+  EXPECT_EQ(folder.read("AGENTS.md"), "new");
+  EXPECT_TRUE(fs::statPath(folder.folder(), "CLAUDE.md")->isLink());
+  const auto outside = write("data/x", "text");
+  EXPECT_TRUE((*outside)->target.outsideWorkspace);
+  EXPECT_EQ((*outside)->target.path, elsewhere.path("x"));
+}
+
+TEST_F(Mutation, RefusesWhatIsNoFile) {
   folder.write("f", "x");
   const std::pair<std::string, std::string_view> cases[] = {
-      {"out/new", "path_outside_workspace"},
-      {"out/a/b", "path_outside_workspace"},
-      {"dangling/x", "path_outside_workspace"},
-      {"dangling", "not a regular file"},
       {".", "path_state_changed"},
       {"f/x", "not_directory"},
       {" ", "invalid_path"},
@@ -254,7 +349,25 @@ TEST_F(Mutation, RefusesWhatIsNoFileOfTheWorkspace) {
   for (const auto& [path, refusal] : cases)
     EXPECT_THAT(commit(write(path, "text")), HasSubstr(refusal)) << path;
   EXPECT_THAT(commit(edit("no", "a", "b")), HasSubstr("file_not_found"));
-  EXPECT_TRUE(fs::list(elsewhere.folder())->empty());
+}
+
+TEST_F(Mutation, OnlyWhatTheModelHasReadIsOverwritten) {
+  ReadRegistry reads;
+  folder.write("f", "old");
+  EXPECT_THAT(reads.refusal(**write("f", "new")), Optional(HasSubstr("you haven't read it")));
+  reads.record(folder.path("f"), "old", true);
+  auto change = write("f", "new");
+  EXPECT_EQ(reads.refusal(*change.value()), std::nullopt);
+  EXPECT_EQ(commit(change), "");
+  reads.committed(**change);
+  EXPECT_EQ(reads.refusal(**write("f", "newer")), std::nullopt);
+  folder.write("f", "the user's");
+  EXPECT_THAT(reads.refusal(**write("f", "newer")), Optional(HasSubstr("changed since you read it")));
+  change = edit("f", "user", "model");  // of the rest the model knows nothing
+  EXPECT_EQ(reads.refusal(**change), std::nullopt);
+  EXPECT_EQ(commit(change), "");
+  reads.committed(**change);
+  EXPECT_NE(reads.refusal(**write("f", "newer")), std::nullopt);
 }
 
 TEST_F(Mutation, LimitsAreTold) {

@@ -2,10 +2,12 @@
 
 #include "engine/base/files/paths.h"
 #include "engine/base/text/display_text.h"
+#include "engine/base/text/text.h"
 #include "engine/base/text/utf8.h"
 #include "engine/tools/line_diff.h"
 #include "engine/tools/mutation_steps.h"
 #include "engine/tools/replacement.h"
+#include "engine/tools/tool_paths.h"
 
 namespace tarv::fileMutation {
 namespace {
@@ -22,7 +24,8 @@ std::unexpected<Refusal> refuseFor(Error error, std::string_view why) {
 constexpr std::string_view identityChanged = "approved filesystem identity changed";
 
 // The file's bytes, or none where a new file may come. The disk must look as it did to the target's judge.
-std::expected<std::optional<std::string>, Refusal> readBefore(const ApprovedTarget& target, bool edit) {
+std::expected<std::optional<std::string>, Refusal> readBefore(const ApprovedTarget& target, bool edit,
+                                                              std::vector<native::Handle>& held) {
   auto folder = openFolder(fs::here, target.root);
   if (!folder) return refuseFor(folder.error(), identityChanged);
   if (seen(*folder) != target.rootSeen) return refuse(identityChanged);
@@ -34,6 +37,7 @@ std::expected<std::optional<std::string>, Refusal> readBefore(const ApprovedTarg
     }
     if (!next) return refuseFor(next.error(), identityChanged);
     if (!step.seen || seen(*next) != *step.seen) return refuse(identityChanged);
+    held.push_back(std::move(*folder));
     folder = std::move(next);
   }
   auto info = fs::statPath(*folder, target.name);
@@ -47,6 +51,8 @@ std::expected<std::optional<std::string>, Refusal> readBefore(const ApprovedTarg
   if (!file) return refuseFor(file.error(), identityChanged);
   if (seen(*file) != *target.seen) return refuse(identityChanged);
   auto content = fs::readWhole(*file, maxFileBytes);
+  held.push_back(std::move(*folder));
+  held.push_back(std::move(*file));
   if (content) return std::move(*content);
   if (content.error() == Error::StreamTooLong) {
     return refuse(
@@ -60,13 +66,16 @@ std::expected<std::string, std::string> newContent(const FileMutationRequest& re
                                                    const std::optional<std::string>& before, bool quoteFile) {
   if (!request.edit)
     return editFile::withLineEndsOf(before ? std::string_view(*before) : "", request.content);
-  std::string content = *before;
-  for (const EditReplacement& replacement : request.replacements) {
-    auto next = editFile::applyReplacement(content, replacement, quoteFile);
-    if (!next) return next;
-    content = std::move(*next);
+  const auto isAscii = [](const EditReplacement& replacement) {
+    return std::ranges::all_of(replacement.newText, [](char c) { return (c & 0x80) == 0; });
+  };
+  if (!text::isValidUtf8(*before) && !std::ranges::all_of(request.replacements, isAscii)) {
+    return std::unexpected(
+        "edit_file failed: the file isn't UTF-8 text, and new_string has letters beyond ASCII, which would "
+        "be written in another encoding than the rest. Convert the file first, or change it with a shell "
+        "command that knows its encoding.");
   }
-  return content;
+  return editFile::applyReplacements(*before, request.replacements, quoteFile);
 }
 
 // The end of a long path tells more than its beginning.
@@ -101,7 +110,7 @@ Prepared prepare(const ToolCall& call, const FileMutationRequest& request, std::
 
   auto mutation = std::make_unique<PreparedFileMutation>();
   mutation->target = approved ? *approved : std::move(*resolved);
-  auto before = readBefore(mutation->target, request.edit);
+  auto before = readBefore(mutation->target, request.edit, mutation->held);
   if (!before) return std::unexpected(std::move(before.error()));
   mutation->before = std::move(*before);
   auto after = newContent(request, mutation->before, quoteFile);
@@ -116,7 +125,9 @@ Prepared prepare(const ToolCall& call, const FileMutationRequest& request, std::
 
   mutation->preview = lineDiff::preview(lineDiff::compute(old, mutation->after), mutation->before.has_value(),
                                         mutation->after.empty());
-  if (!showPath(mutation->target.outsideWorkspace ? std::string_view(mutation->target.path) : request.path,
+  const bool byRealPath =
+      mutation->target.outsideWorkspace || mutation->target.path != mutation->target.named;
+  if (!showPath(byRealPath ? toolPaths::displayPath(workspace, mutation->target.path) : request.path,
                 mutation->preview)) {
     return refuse("diff preview exceeds preparation limits");
   }

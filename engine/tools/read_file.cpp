@@ -65,33 +65,47 @@ class ReadFile : public ToolRequest {
     auto content = readStart(*real);
     if (!content) return failure(*real, content.error());
     const std::string shownPath = toolPaths::displayPath(context.workspaceRoot, *real);
-    if (!text::isValidUtf8(content->bytes)) return showBinary(context, shownPath, *content);
+    const bool complete = content->bytes.size() == content->info.size;
+    if (context.reads) context.reads->record(std::move(*real), content->bytes, complete);
+    const bool valid = text::isValidUtf8(content->bytes);
+    if (!valid) {
+      if (auto binary = showBinary(context, shownPath, *content)) return std::move(*binary);
+      content->bytes = utf8::repaired(content->bytes);
+    }
 
     window.count = std::min<std::uint64_t>(window.count, context.limits.readLines);
     window.lineBytes = context.limits.lineBytes;
-    const bool complete = content->bytes.size() == content->info.size;
-    const auto selection = readFile::selectLines(content->bytes, window);
-    const bool whole =
-        complete && !selection.truncated && selection.lines.size() == selection.total && window.start == 1;
-    if (context.reads) {
-      context.reads->record(std::move(*real), {.modifiedNs = content->info.modifiedNs,
-                                               .digest = digest::sha256(content->bytes),
-                                               .wholeFileSeen = whole,
-                                               .complete = complete});
-    }
+    const auto selection = select(content->bytes, context.limits.resultBytes / 4 * 3);
+    const bool whole = complete && !selection.truncated && !selection.cutLine &&
+                       selection.lines.size() == selection.total && window.start == 1;
     context.receipt = {.fileRead = true, .wholeContent = whole};
-    return ToolOutput::success(readFile::formatContent(shownPath, selection, window, complete));
+    std::string text = readFile::formatContent(shownPath, selection, window, complete);
+    if (!valid)
+      text += "\n<notice>The file isn't UTF-8: \xef\xbf\xbd stands for bytes that are no character.</notice>";
+    return ToolOutput::success(std::move(text));
   }
 
  private:
-  static ToolOutput showBinary(ToolContext& context, const std::string& shownPath,
-                               const ReadContent& content) {
+  // Long lines stay whole while the answer has room.
+  readFile::LineSelection select(std::string_view content, std::size_t room) {
+    const std::size_t usual = std::exchange(window.lineBytes, std::max(room, window.lineBytes));
+    auto selection = readFile::selectLines(content, window);
+    std::size_t bytes = 0;
+    for (const std::string_view line : selection.lines) bytes += line.size();
+    if (bytes <= room) return selection;
+    window.lineBytes = usual;
+    return readFile::selectLines(content, window);
+  }
+
+  // Nothing for a text in another encoding.
+  static std::optional<ToolOutput> showBinary(ToolContext& context, const std::string& shownPath,
+                                              const ReadContent& content) {
     auto image = readFile::viewImage(shownPath, content.bytes, content.info.size);
     context.receipt = {.fileRead = true, .wholeContent = image && !image->images.empty()};
     if (image) return std::move(*image);
-    return ToolOutput::success(
-        fmt::format("<path>{}</path>\n<content>binary or non-utf8 file omitted ({} bytes)</content>",
-                    shownPath, content.info.size));
+    if (!content.bytes.contains('\0')) return std::nullopt;
+    return ToolOutput::success(fmt::format(
+        "<path>{}</path>\n<content>binary file omitted ({} bytes)</content>", shownPath, content.info.size));
   }
 };
 

@@ -38,6 +38,8 @@ TEST_F(ReadFileTest, ShowsAWindowAndWhatIsLeft) {
   folder.write("empty", "");
   folder.write("crlf", "a\r\nb");
   folder.write("long", "é" + std::string(2000, 'x') + "é\n");
+  folder.write("longer", std::string(30'000, 'x') + "\n");
+  folder.write("latin", "caf\xe9\n");
   folder.write("binary", "\xff\0x"s);
   folder.write("nul", "a\0b"s);
   const std::pair<std::string_view, std::string> cases[] = {
@@ -48,19 +50,21 @@ TEST_F(ReadFileTest, ShowsAWindowAndWhatIsLeft) {
        "<path>f</path>\n<content>\n... [start_line 50 is beyond end of file; total lines 20]\n</content>"},
       {R"({"path":"empty"})", "<path>empty</path>\n<content>\n</content>"},
       {R"({"path":" crlf\n"})", "<path>crlf</path>\n<content>\n1\ta\r\n2\tb\n</content>"},
-      {R"({"path":"long"})",
-       "<path>long</path>\n<content>\n1\té" + std::string(1998, 'x') +
-           "... (line truncated)\n... [showing 1 of 1 lines; use start_line/line_count to read "
-           "more.]\n</content>"},
-      {R"({"path":"binary"})",
-       "<path>binary</path>\n<content>binary or non-utf8 file omitted (3 bytes)</content>"},
-      {R"({"path":"nul"})", "<path>nul</path>\n<content>binary or non-utf8 file omitted (3 bytes)</content>"},
+      {R"({"path":"long"})", "<path>long</path>\n<content>\n1\té" + std::string(2000, 'x') + "é\n</content>"},
+      {R"({"path":"longer"})",
+       "<path>longer</path>\n<content>\n1\t" + std::string(2000, 'x') +
+           "... (line truncated)\n... [lines end here at 2000 bytes; shell shows the rest: sed -n 1p FILE | "
+           "cut -b2001-]\n</content>"},
+      {R"({"path":"latin"})",
+       "<path>latin</path>\n<content>\n1\tcaf\xef\xbf\xbd\n</content>\n<notice>The file isn't UTF-8: "
+       "\xef\xbf\xbd stands for bytes that are no character.</notice>"},
+      {R"({"path":"binary"})", "<path>binary</path>\n<content>binary file omitted (3 bytes)</content>"},
+      {R"({"path":"nul"})", "<path>nul</path>\n<content>binary file omitted (3 bytes)</content>"},
   };
   for (const auto& [arguments, answer] : cases) EXPECT_EQ(read(arguments).text, answer);
 
-  EXPECT_FALSE(reads.find(folder.path("f"))->wholeFileSeen);
+  EXPECT_FALSE(context.receipt->wholeContent);
   (void)read(R"({"path":"f"})");
-  EXPECT_TRUE(reads.find(folder.path("f"))->wholeFileSeen);
   EXPECT_TRUE(context.receipt->wholeContent);
 }
 
@@ -76,12 +80,6 @@ TEST_F(ReadFileTest, FailuresNameThePath) {
   ASSERT_TRUE(fs::makeDir(folder.folder(), "folder"));
   EXPECT_THAT(read(R"({"path":"folder"})").text, HasSubstr("read_file requires a regular file"));
   EXPECT_THAT(read(R"({"path":"none"})").text, HasSubstr(R"("path":"none","error":"FileNotFound")"));
-  TestFolder elsewhere;
-  elsewhere.write("f", "secret");
-  ASSERT_TRUE(native::makeLink(elsewhere.path("f"), folder.folder(), "link"));
-  const auto refused = read(R"({"path":"link"})");
-  EXPECT_TRUE(refused.failed);
-  EXPECT_THAT(refused.text, HasSubstr("PathOutsideWorkspace"));
 }
 
 std::string pngChunk(std::string_view name, std::string_view content) {

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <deque>
+
 #include "engine/conversation/prompt_tags.h"
 #include "engine/tools/closest_lines.h"
 #include "engine/tools/mutation.h"
@@ -9,11 +11,16 @@
 namespace tarv::editFile {
 namespace {
 
-std::size_t countOccurrences(std::string_view content, std::string_view needle) {
-  std::size_t count = 0;
-  if (needle.empty()) return count;
-  for (std::size_t at = 0; (at = content.find(needle, at)) != content.npos; at += needle.size()) ++count;
-  return count;
+struct Place {
+  std::size_t at, size;
+};
+
+std::vector<Place> placesOf(std::string_view content, std::string_view needle) {
+  std::vector<Place> places;
+  if (needle.empty()) return places;
+  for (std::size_t at = 0; (at = content.find(needle, at)) != content.npos; at += needle.size())
+    places.push_back({at, needle.size()});
+  return places;
 }
 
 // Models copy the engine's own tags as they were shown them, "&lt;" for "<".
@@ -47,9 +54,33 @@ bool hasOnlyCrLf(std::string_view text) {
   return feeds > 0;
 }
 
+// Places where the text stands when a line may end in LF or CR LF.
+std::vector<Place> placesWithAnyLineEnds(std::string_view content, std::string_view needle) {
+  std::string plain;
+  std::vector<std::size_t> dropped;  // where in `plain` a CR is missing
+  plain.reserve(content.size());
+  for (std::size_t i = 0; i < content.size(); ++i) {
+    if (content.substr(i, 2) == "\r\n")
+      dropped.push_back(plain.size());
+    else
+      plain += content[i];
+  }
+  std::string wanted(needle);
+  for (std::size_t at = 0; (at = wanted.find("\r\n", at)) != wanted.npos;) wanted.erase(at, 1);
+  const auto original = [&](std::size_t at) {
+    return at + static_cast<std::size_t>(std::ranges::lower_bound(dropped, at) - dropped.begin());
+  };
+  std::vector<Place> places = placesOf(plain, wanted);
+  for (Place& place : places) {
+    const std::size_t start = original(place.at);
+    place = {start, original(place.at + place.size) - start};
+  }
+  return places;
+}
+
 struct Match {
-  std::string_view oldText, newText;
-  std::size_t count = 0;
+  std::vector<Place> places;
+  std::string newText;
 };
 
 // What the model is told when the old text was found `count` times: not at all, or more than once.
@@ -84,50 +115,102 @@ std::string withLineEndsOf(std::string_view file, std::string_view text) {
   return converted.size() > fileMutation::maxFileBytes ? std::string(text) : converted;
 }
 
-std::expected<std::string, std::string> applyReplacement(std::string_view content,
-                                                         const EditReplacement& replacement, bool quoteFile) {
-  if (replacement.oldText == replacement.newText)
+namespace {
+
+std::expected<Match, std::string> find(std::string_view content, const EditReplacement& replacement,
+                                       bool quoteFile) {
+  const std::string& oldText = replacement.oldText;
+  if (oldText == replacement.newText)
     return std::unexpected("edit_file failed: old_string and new_string are identical");
-
-  Match match{replacement.oldText, replacement.newText, countOccurrences(content, replacement.oldText)};
-  std::string oldText, newText;
-  if (match.count && !replacement.oldText.contains('\n')) {
-    newText = withLineEndsOf(content, replacement.newText);
-    match.newText = newText;
+  if (oldText.empty() && content.empty()) return Match{{{0, 0}}, replacement.newText};
+  if (oldText.empty()) {
+    return std::unexpected(
+        "edit_file failed: old_string is empty. Give the text that new_string replaces, or use write_file to "
+        "replace the whole file.");
   }
-  auto tryForm = [&](std::string (*form)(std::string_view)) {
-    if (match.count) return;
-    std::string changed = form(replacement.oldText);
-    if (changed == replacement.oldText) return;
-    const std::size_t count = countOccurrences(content, changed);
-    if (count == 0) return;
-    oldText = std::move(changed);
-    newText = form(replacement.newText);
-    match = {oldText, newText, count};
-  };
-  tryForm(unescapeReservedTags);
-  if (content.contains("\r\n")) tryForm(withCarriageReturns);
 
-  if (match.count == 0 || (match.count > 1 && !replacement.all))
-    return std::unexpected(matchFailureText(content, match.oldText, match.count, quoteFile));
+  Match match{placesOf(content, oldText), replacement.newText};
+  std::string searched = oldText;
+  if (!match.places.empty() && !oldText.contains('\n'))
+    match.newText = withLineEndsOf(content, match.newText);
+  if (match.places.empty()) {
+    if (std::string plain = unescapeReservedTags(oldText); plain != oldText) {
+      match = {placesOf(content, plain), unescapeReservedTags(replacement.newText)};
+      if (!match.places.empty()) searched = std::move(plain);
+    }
+  }
+  if (match.places.empty() && oldText.contains('\n') && content.contains("\r\n")) {
+    match = {placesWithAnyLineEnds(content, oldText), replacement.newText};
+    if (!match.places.empty()) {
+      const Place& first = match.places.front();
+      searched = content.substr(first.at, first.size);
+      if (searched.contains("\r\n")) match.newText = withCarriageReturns(match.newText);
+    }
+  }
+  const std::size_t count = match.places.size();
+  if (count == 0 || (count > 1 && !replacement.all))
+    return std::unexpected(matchFailureText(content, searched, count, quoteFile));
+  return match;
+}
 
-  // The sizes can't overflow: both texts and the content are files or arguments in memory.
-  const std::size_t size = content.size() - match.count * match.oldText.size();
-  if (match.newText.size() > 0 &&
-      (fileMutation::maxFileBytes < size ||
-       (fileMutation::maxFileBytes - size) / match.newText.size() < match.count)) {
+struct Change {
+  Place place;
+  const std::string* text;
+};
+
+// False, and nothing added, when a place of the match is already changed.
+bool add(std::vector<Change>& changes, const Match& match) {
+  std::vector<Change> all = changes;
+  for (const Place& place : match.places) all.push_back({place, &match.newText});
+  std::ranges::stable_sort(all, {}, [](const Change& change) { return change.place.at; });
+  for (std::size_t i = 1; i < all.size(); ++i) {
+    if (all[i - 1].place.at + all[i - 1].place.size > all[i].place.at) return false;
+  }
+  changes = std::move(all);
+  return true;
+}
+
+std::expected<std::string, std::string> change(std::string_view content, std::span<const Change> changes) {
+  std::string result;
+  std::size_t done = 0;
+  for (const Change& change : changes) {
+    result.append(content, done, change.place.at - done).append(*change.text);
+    done = change.place.at + change.place.size;
+    if (result.size() > fileMutation::maxFileBytes) break;
+  }
+  if (result.size() + (content.size() - done) > fileMutation::maxFileBytes) {
     return std::unexpected(
         "edit_file failed: the edit would make the file larger than the 16 MiB limit for edit_file; make the "
         "change with a shell command instead");
   }
-  std::string result;
-  result.reserve(size + match.count * match.newText.size());
-  std::size_t done = 0;
-  for (std::size_t at = 0; (at = content.find(match.oldText, done)) != content.npos;) {
-    result.append(content, done, at - done).append(match.newText);
-    done = at + match.oldText.size();
+  return std::move(result.append(content, done));
+}
+
+}  // namespace
+
+std::expected<std::string, std::string> applyReplacements(std::string_view content,
+                                                          std::span<const EditReplacement> replacements,
+                                                          bool quoteFile) {
+  std::deque<Match> matches;  // keeps the texts that the changes point to
+  std::vector<Change> changes;
+  std::vector<const EditReplacement*> later;
+  for (const EditReplacement& replacement : replacements) {
+    auto match = find(content, replacement, false);
+    if (!match || !add(changes, matches.emplace_back(std::move(*match)))) later.push_back(&replacement);
   }
-  return result.append(content, done);
+  auto result = change(content, changes);
+  for (const EditReplacement* replacement : later) {
+    if (!result) break;
+    const auto match = find(*result, *replacement, quoteFile);
+    if (!match) {
+      const auto before = find(content, *replacement, quoteFile);  // tells of the file as it is
+      return std::unexpected(before ? match.error() : before.error());
+    }
+    changes.clear();
+    add(changes, *match);
+    result = change(*result, changes);
+  }
+  return result;
 }
 
 }  // namespace tarv::editFile

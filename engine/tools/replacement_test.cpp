@@ -9,7 +9,8 @@ namespace {
 
 std::string apply(std::string_view content, std::string from, std::string to, bool all = false,
                   bool quote = true) {
-  auto result = editFile::applyReplacement(content, {std::move(from), std::move(to), all}, quote);
+  const EditReplacement replacement{std::move(from), std::move(to), all};
+  auto result = editFile::applyReplacements(content, {&replacement, 1}, quote);
   return result ? *result : result.error();
 }
 
@@ -19,13 +20,32 @@ TEST(Replacement, ReplacesOneOrAll) {
   EXPECT_EQ(apply("a b a", "a", "", true), " b ");
 }
 
+TEST(Replacement, SeveralLookAtTheFileAsItWas) {
+  const auto edit = [](std::string_view content, const std::vector<EditReplacement>& edits) {
+    auto result = editFile::applyReplacements(content, edits, true);
+    return result ? *result : result.error();
+  };
+  EXPECT_EQ(edit("left right", {{"left", "right"}, {"right", "left"}}), "right left");
+  EXPECT_EQ(edit("a b", {{"a", "b"}, {"b", "c"}}), "b c");
+  EXPECT_EQ(edit("one", {{"one", "two"}, {"two", "three"}}), "three");
+  EXPECT_EQ(edit("x y x", {{"x y", "z"}, {"x", "w"}}), "z w");
+  EXPECT_THAT(edit("return count;", {{"count", "total"}, {"return counts;", "x"}}),
+              testing::HasSubstr("reads:\nreturn count;"));
+}
+
+TEST(Replacement, MixedLineEndsAreFound) {
+  EXPECT_EQ(apply("a\r\nb\nc\r\nd", "a\nb\nc", "x\ny"), "x\r\ny\r\nd");
+  EXPECT_EQ(apply("a\nb\r\nc", "a\r\nb\nc", "x"), "x");
+}
+
 TEST(Replacement, TellsWhyNot) {
   constexpr std::string_view notFound =
       "edit_file failed: old_string not found in file. Re-read the file to see its current contents; if the "
       "change is "
       "already applied, do not retry this edit.";
   EXPECT_EQ(apply("x", "x", "x"), "edit_file failed: old_string and new_string are identical");
-  EXPECT_EQ(apply("x", "", "y"), notFound);
+  EXPECT_THAT(apply("x", "", "y"), testing::HasSubstr("old_string is empty"));
+  EXPECT_EQ(apply("", "", "y"), "y");
   EXPECT_EQ(apply("some long line", "some long like", "y", false, false), notFound);
   EXPECT_EQ(apply("a a a", "a", "b", false, false),
             "edit_file failed: old_string is not unique (found 3 occurrences), provide more context");

@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::size_t mostFolders = 255;
 
-Result<std::string> candidatePath(std::string_view workspace, std::string_view path, bool& confined) {
+Result<std::string> candidatePath(std::string_view workspace, std::string_view path) {
   path = text::trim(path);
   if (path.empty() || path.contains('\0')) return fail(Error::InvalidPath);
   const fs::UserPath user = TRY(fs::classifyUserPath(path));
@@ -20,9 +20,7 @@ Result<std::string> candidatePath(std::string_view workspace, std::string_view p
     return paths::resolve({paths::join({*home, user.rest})});
   }
   if (workspace.empty()) return fail(Error::WorkspaceUnavailable);
-  std::string candidate = paths::resolve({workspace, path});
-  confined = paths::containsPath(workspace, candidate);
-  return candidate;
+  return paths::resolve({workspace, path});
 }
 
 // Notes what stands on the way from the root to the target.
@@ -60,31 +58,26 @@ Result<> observe(ApprovedTarget& target, std::string_view folders, bool mayBeMis
 }  // namespace
 
 Result<ApprovedTarget> resolve(std::string_view workspace, std::string_view path, bool mayBeMissing) {
-  bool confined = false;
-  const std::string candidate = TRY(candidatePath(workspace, path, confined));
-  const auto above = paths::parent(candidate);
-  if (!above || candidate == workspace) return fail(Error::IsDir);
-
-  // Only the links to the file's folder are followed: the file itself is what the call names.
-  const std::string folder = TRY(mayBeMissing ? fs::resolveMissingTail(*above) : fs::realPath(*above));
-  const bool inside = !workspace.empty() && paths::containsPath(workspace, folder);
-  if (confined && !inside) return fail(Error::PathOutsideWorkspace);
+  const std::string named = TRY(candidatePath(workspace, path));
+  // What counts is the file that changes, wherever links lead to it.
+  const std::string real = TRY(mayBeMissing ? fs::resolveMissingTail(named) : fs::realPath(named));
+  const auto above = paths::parent(real);
+  if (!above || real == workspace) return fail(Error::IsDir);
+  const bool inside = !workspace.empty() && paths::containsPath(workspace, real);
 
   ApprovedTarget target;
-  target.name = paths::name(candidate);
-  target.path = paths::join({folder, target.name});
+  target.name = paths::name(real);
+  target.path = real;
+  target.named = named;
   target.root = inside ? workspace : "/";
   target.outsideWorkspace = !inside;
-  TRY(observe(target, std::string_view(folder).substr(target.root.size()), mayBeMissing));
+  TRY(observe(target, above->substr(std::min(above->size(), target.root.size())), mayBeMissing));
   return target;
 }
 
 std::optional<std::string> failureText(Error error) {
   std::string_view name;
   switch (error) {
-    case Error::PathOutsideWorkspace:
-      name = "path_outside_workspace";
-      break;
     case Error::FileNotFound:
       name = "file_not_found";
       break;

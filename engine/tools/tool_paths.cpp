@@ -10,19 +10,22 @@
 namespace tarv::toolPaths {
 
 Result<std::string> resolveAnywhere(const ToolContext& context, std::string_view path) {
-  return fs::resolveToolPath(context.workspaceRoot, text::trim(path), env::homeDir(), false,
-                             fs::PathMode::open);
+  return fs::resolveToolPath(context.workspaceRoot, text::trim(path), env::homeDir(), false);
 }
 
 std::expected<std::string, ToolOutput> resolve(ToolContext& context, std::string_view tool,
                                                std::string_view path) {
   std::string_view trimmed = text::trim(path);
   if (trimmed.empty()) path = trimmed = ".";
-  auto real =
-      fs::resolveToolPath(context.workspaceRoot, trimmed, std::nullopt, false, fs::PathMode::confined);
-  if (real) return std::move(*real);
+  auto real = resolveAnywhere(context, trimmed);
+  const bool inside = real && (paths::containsPath(context.workspaceRoot, *real) ||
+                               std::ranges::any_of(context.addedFolders, [&](const std::string& folder) {
+                                 return paths::containsPath(folder, *real);
+                               }));
+  if (inside) return std::move(*real);
 
-  const Error error = real.error();
+  const Error error = real ? Error::PathOutsideWorkspace : real.error();
+  if (real) path = *real;
   if (isAccessDenied(error)) return std::unexpected(accessDenied(tool, path, error));
   std::string pattern;
   switch (error) {

@@ -60,8 +60,8 @@ Outcome<std::string> write_new(const std::string& root, const std::string& name,
 
 // Links count as what they lead to: nothing outside the folder is written.
 Outcome<std::string> write_named(const std::string& root, std::string_view named, std::string_view text) {
-  const auto path = fs::resolveToolPath(root, named, std::nullopt, true, fs::PathMode::confined);
-  if (!path && path.error() == Error::PathOutsideWorkspace)
+  const auto path = fs::resolveToolPath(root, named, std::nullopt, true);
+  if (path && !paths::containsPath(root, *path))
     return told(fmt::format("output_path must stay inside workspace '{}'", root));
   if (!path) return told("Invalid output_path");
   if (const auto made = fs::makePathRecursive(*paths::parent(*path)); !made) return told(made.error());

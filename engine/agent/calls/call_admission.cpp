@@ -80,6 +80,7 @@ Result<Admission> CallAdmission::admitChange(const ToolCall& call, const ToolDef
     return notRun(CallOutcome::notRun(
         refusal.error == Error::None ? refusal.text : conversation::failureResult(call.name, refusal.error)));
   }
+  if (auto unseen = host_.tools.refusal(**change)) return notRun(CallOutcome::notRun(std::move(*unseen)));
   const std::string mark = fingerprint(wish, (*change)->target);
   if (refusedChanges_.contains(mark))
     return judge(call, PermissionDecision{.outcome = PermissionOutcome::deny}, cancel);

@@ -21,8 +21,7 @@ std::vector<CallTarget> toolCalls::targetsOf(const PlannedCall& call, std::strin
   const std::string_view named = text::trim(json::textMember(*arguments, command ? "cwd" : "path"));
   const bool folder = command || kind == SubjectKind::searchRoot;
   if (named.empty() && !folder) return {};
-  auto real = fs::resolveToolPath(workspace, named.empty() ? "." : named, env::homeDir(), true,
-                                  fs::PathMode::openOrMissing);
+  auto real = fs::resolveToolPath(workspace, named.empty() ? "." : named, env::homeDir(), true);
   if (!real) return {};
   return {{.path = std::move(*real), .isFolder = folder}};
 }

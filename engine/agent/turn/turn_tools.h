@@ -44,6 +44,8 @@ class TurnTools {
   virtual Result<ToolCheckAnswer> checkCall(const ToolCall&) { return ToolCheckAnswer{}; }
   // By what this run has; a text is the refusal that the model reads.
   virtual std::optional<std::string> refusal(const ToolCall&) { return std::nullopt; }
+  // The same for a change that was prepared: the model may not know what it would overwrite.
+  virtual std::optional<std::string> refusal(const PreparedFileMutation&) { return std::nullopt; }
   virtual PermissionMode permissionMode() { return PermissionMode::ask; }
   // For edit_file and write_file, and for any other call. May wait for the user.
   virtual Result<PermissionDecision> decideMutation(const ToolCall&, const PreparedFileMutation&,

@@ -97,6 +97,9 @@ Result<> FaultyIo::rename(const Handle& fromFolder, std::string_view from, const
                           std::string_view to, bool replace) {
   return goesWrong() ? fail(error_) : Io::rename(fromFolder, from, toFolder, to, replace);
 }
+Result<> FaultyIo::exchange(const Handle& folder, std::string_view one, std::string_view other) {
+  return goesWrong() ? fail(error_) : Io::exchange(folder, one, other);
+}
 Result<> FaultyIo::removeFile(const Handle& folder, std::string_view path) {
   return goesWrong() ? fail(error_) : Io::removeFile(folder, path);
 }

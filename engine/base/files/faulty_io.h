@@ -35,6 +35,7 @@ class FaultyIo : public Io {
   Result<> makeLink(std::string_view target, const native::Handle& folder, std::string_view path) override;
   Result<> rename(const native::Handle& fromFolder, std::string_view from, const native::Handle& toFolder,
                   std::string_view to, bool replace) override;
+  Result<> exchange(const native::Handle& folder, std::string_view one, std::string_view other) override;
   Result<> removeFile(const native::Handle& folder, std::string_view path) override;
   Result<> removeFolder(const native::Handle& folder, std::string_view path) override;
 

@@ -43,6 +43,9 @@ Result<> Io::rename(const Handle& fromFolder, std::string_view from, const Handl
                     std::string_view to, bool replace) {
   return fromSystem(native::rename(fromFolder, from, toFolder, to, replace));
 }
+Result<> Io::exchange(const Handle& folder, std::string_view one, std::string_view other) {
+  return fromSystem(native::exchange(folder, one, other));
+}
 Result<> Io::removeFile(const Handle& folder, std::string_view path) {
   return fromSystem(native::removeFile(folder, path));
 }

@@ -31,6 +31,7 @@ class Io {
   virtual Result<> makeLink(std::string_view target, const native::Handle& folder, std::string_view path);
   virtual Result<> rename(const native::Handle& fromFolder, std::string_view from,
                           const native::Handle& toFolder, std::string_view to, bool replace);
+  virtual Result<> exchange(const native::Handle& folder, std::string_view one, std::string_view other);
   virtual Result<> removeFile(const native::Handle& folder, std::string_view path);
   virtual Result<> removeFolder(const native::Handle& folder, std::string_view path);
   virtual Result<std::vector<native::Entry>> list(const native::Handle& folder);

@@ -10,12 +10,6 @@ namespace {
 
 constexpr int maxLinks = 16;  // dangling links followed one after another
 
-Result<> checkInside(std::string_view root, std::string_view real) {
-  if (root.empty()) return fail(Error::WorkspaceUnavailable);
-  if (!paths::containsPath(root, real)) return fail(Error::PathOutsideWorkspace);
-  return {};
-}
-
 // Goes from a path up to the first thing that exists. `onMissing` sees each name that doesn't.
 struct Existing {
   std::string real;
@@ -39,18 +33,8 @@ Result<std::string> joined(const Existing& existing) {
   return paths::join({existing.real, existing.missing});
 }
 
-// Fails unless the path, and every dangling link on it, leads to a place inside the root.
-Result<> checkLinkChain(std::string_view root, std::string_view path, int depth) {
-  if (depth > maxLinks) return fail(Error::PathOutsideWorkspace);
-  auto existing = TRY(nearestExisting(path, [&](std::string_view missing) -> Result<> {
-    auto target = TRY(readLinkTarget(missing));
-    return target ? checkLinkChain(root, *target, depth + 1) : Result<>();
-  }));
-  return checkInside(root, existing.real);
-}
-
 Result<std::string> resolveMissingTail(std::string_view path, int depth) {
-  if (depth > maxLinks) return fail(Error::PathOutsideWorkspace);
+  if (depth > maxLinks) return fail(Error::SymLinkLoop);
   std::optional<std::string> elsewhere;
   auto existing = TRY(nearestExisting(path, [&](std::string_view missing) -> Result<> {
     if (elsewhere) return {};
@@ -87,35 +71,17 @@ Result<UserPath> classifyUserPath(std::string_view path) {
 }
 
 Result<std::string> resolveToolPath(std::string_view root, std::string_view path,
-                                    std::optional<std::string_view> home, bool mayBeMissing, PathMode mode) {
+                                    std::optional<std::string_view> home, bool mayBeMissing) {
   if (path.empty()) return fail(Error::InvalidPath);
+  const UserPath user = TRY(classifyUserPath(path));
   std::string candidate = paths::resolve({root, path});
-  bool anywhere = false;
-  if (mode != PathMode::confined) {
-    UserPath user = TRY(classifyUserPath(path));
-    if (user.form == PathForm::homeRelative) {
-      if (!home) return fail(Error::HomeNotSet);
-      if (!paths::isAbsolute(*home)) return fail(Error::InvalidPath);
-      candidate = paths::resolve({paths::join({*home, user.rest})});
-    }
-    anywhere = user.form != PathForm::relative || !paths::containsPath(root, candidate);
+  if (user.form == PathForm::homeRelative) {
+    if (!home) return fail(Error::HomeNotSet);
+    if (!paths::isAbsolute(*home)) return fail(Error::InvalidPath);
+    candidate = paths::resolve({paths::join({*home, user.rest})});
   }
-  if (!anywhere && root.empty()) return fail(Error::WorkspaceUnavailable);
-
-  auto real = realPath(candidate);
-  if (!real && real.error() == Error::FileNotFound && mayBeMissing) {
-    bool free = anywhere && mode == PathMode::openOrMissing;
-    real = free ? resolveMissingTail(candidate) : resolveInsideRoot(root, candidate);
-  }
-  if (real && !anywhere) TRY(checkInside(root, *real));
-  return real;
-}
-
-Result<std::string> resolveInsideRoot(std::string_view root, std::string_view path) {
-  TRY(checkLinkChain(root, path, 0));
-  auto existing = TRY(nearestExisting(path, [](std::string_view) { return Result<>(); }));
-  TRY(checkInside(root, existing.real));
-  return joined(existing);
+  if (user.form == PathForm::relative && root.empty()) return fail(Error::WorkspaceUnavailable);
+  return mayBeMissing ? resolveMissingTail(candidate) : realPath(candidate);
 }
 
 Result<std::string> resolveMissingTail(std::string_view path) {

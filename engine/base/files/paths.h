@@ -22,18 +22,13 @@ struct UserPath {
 // "~name" is InvalidPath.
 Result<UserPath> classifyUserPath(std::string_view path);
 
-enum class PathMode : std::uint8_t {
-  confined,       // the real path must lie inside the root
-  open,           // absolute, "~" and "../" paths may lead anywhere
-  openOrMissing,  // and need not exist
-};
-// The absolute real path of what a model or user named. With `mayBeMissing`, names that don't exist yet
-// follow the real path of the nearest folder that does. Errors: PathOutsideWorkspace (also when a link leads
-// there), WorkspaceUnavailable for an empty root, HomeNotSet, InvalidPath, FileNotFound ...
+// The absolute real path of what a model or user named, from `root` when it is relative. Links may lead
+// anywhere: what may be done there is judged by the real path. With `mayBeMissing`, names that don't exist
+// yet follow the real path of the nearest folder that does. Errors: WorkspaceUnavailable for an empty root,
+// HomeNotSet, InvalidPath, FileNotFound ...
 Result<std::string> resolveToolPath(std::string_view root, std::string_view path,
-                                    std::optional<std::string_view> home, bool mayBeMissing, PathMode mode);
-Result<std::string> resolveInsideRoot(std::string_view root, std::string_view path);
-// As resolveInsideRoot for a path that may lie anywhere.
+                                    std::optional<std::string_view> home, bool mayBeMissing);
+// The same for an absolute path that may be missing.
 Result<std::string> resolveMissingTail(std::string_view path);
 // Where a link points, made absolute; nothing when the path is no link or is missing.
 Result<std::optional<std::string>> readLinkTarget(std::string_view path);

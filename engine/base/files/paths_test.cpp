@@ -55,8 +55,8 @@ class ToolPaths : public testing::Test {
     ASSERT_TRUE(runtime::io().makeLink(target, test.folder(), name));
   }
   // The path below the test's folder, or the error's name.
-  std::string resolved(std::string_view path, bool mayBeMissing = false, PathMode mode = PathMode::confined) {
-    auto found = resolveToolPath(test.path("root"), path, test.path("outside"), mayBeMissing, mode);
+  std::string resolved(std::string_view path, bool mayBeMissing = false) {
+    auto found = resolveToolPath(test.path("root"), path, test.path("outside"), mayBeMissing);
     return found ? paths::relative(test.path(), *found) : std::string(errorName(found.error()));
   }
 
@@ -65,42 +65,34 @@ class ToolPaths : public testing::Test {
 
 }  // namespace
 
-TEST_F(ToolPaths, ConfinedPathsStayInside) {
-  EXPECT_EQ(resolved("./src/../file"), "root/file");
-  EXPECT_EQ(resolved(test.path("root/src")), "root/src");
-  EXPECT_EQ(resolved("in"), "root/src");
-  EXPECT_EQ(resolved("."), "root");
-  EXPECT_EQ(resolved("none"), "FileNotFound");
-  EXPECT_EQ(resolved(""), "InvalidPath");
-  for (auto path : {"../outside/file", "out/file", "/etc/passwd"})
-    EXPECT_EQ(resolved(path), "PathOutsideWorkspace");
-  EXPECT_EQ(resolveToolPath("", "x", std::nullopt, true, PathMode::confined).error(),
-            Error::WorkspaceUnavailable);
+TEST_F(ToolPaths, LeadWhereTheSystemWouldFindThem) {
+  const std::pair<std::string, std::string_view> cases[] = {
+      {"./src/../file", "root/file"},
+      {test.path("root/src"), "root/src"},
+      {"in/new", "FileNotFound"},
+      {"", "InvalidPath"},
+      {"../outside/file", "outside/file"},
+      {test.path("outside"), "outside"},
+      {"~/file", "outside/file"},
+      {"~", "outside"},
+      {"~root", "InvalidPath"},
+      {"out/file", "outside/file"},
+  };
+  for (const auto& [path, real] : cases) EXPECT_EQ(resolved(path), real) << path;
+  EXPECT_EQ(resolveToolPath("", "x", std::nullopt, true).error(), Error::WorkspaceUnavailable);
+  EXPECT_EQ(resolveToolPath(test.path(), "~", std::nullopt, false).error(), Error::HomeNotSet);
 }
 
-TEST_F(ToolPaths, MissingPathsStayInsideToo) {
-  EXPECT_EQ(resolved("new/dir/file", true), "root/new/dir/file");
-  EXPECT_EQ(resolved("in/new", true), "root/src/new");
-  EXPECT_EQ(resolved("dangling-in", true), "root/dangling-in");
-  EXPECT_EQ(resolved("chain16", true), "root/chain16");
-  for (auto path : {"out/new", "dangling-out", "dangling-round", "dangling-out/x", "../new", "chain17"}) {
-    EXPECT_EQ(resolved(path, true), "PathOutsideWorkspace") << path;
-  }
-  EXPECT_EQ(resolved("file/new", true), "NotDir");
-}
-
-TEST_F(ToolPaths, OpenPathsLeadAnywhereWhenTheySaySo) {
-  EXPECT_EQ(resolved("../outside/file", false, PathMode::open), "outside/file");
-  EXPECT_EQ(resolved(test.path("outside"), false, PathMode::open), "outside");
-  EXPECT_EQ(resolved("~/file", false, PathMode::open), "outside/file");
-  EXPECT_EQ(resolved("~", false, PathMode::open), "outside");
-  EXPECT_EQ(resolved("~root", false, PathMode::open), "InvalidPath");
-  EXPECT_EQ(resolved("out/file", false, PathMode::open), "PathOutsideWorkspace");
-  EXPECT_EQ(resolved("../new", true, PathMode::open), "PathOutsideWorkspace");
-  EXPECT_EQ(resolved("../outside/new/x", true, PathMode::openOrMissing), "outside/new/x");
-  EXPECT_EQ(resolved(test.path("root/dangling-out/x"), true, PathMode::openOrMissing), "outside/new/x");
-  EXPECT_EQ(resolveToolPath(test.path(), "~", std::nullopt, false, PathMode::open).error(),
-            Error::HomeNotSet);
+TEST_F(ToolPaths, MissingNamesFollowTheNearestFolder) {
+  const std::pair<std::string, std::string_view> cases[] = {
+      {"new/dir/file", "root/new/dir/file"},
+      {"in/new", "root/src/new"},
+      {"../outside/new/x", "outside/new/x"},
+      {"dangling-out/x", "outside/new/x"},
+      {"chain17", "SymLinkLoop"},
+      {"file/new", "NotDir"},
+  };
+  for (const auto& [path, real] : cases) EXPECT_EQ(resolved(path, true), real) << path;
 }
 
 TEST_F(ToolPaths, WalksOnlyRealFolders) {
