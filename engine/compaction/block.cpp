@@ -38,29 +38,6 @@ void renderTools(std::string& out, std::string_view title, const Turn& turn) {
   }
 }
 
-// The ids that a note says it replaces: "... (replaces D3, D4 and F1)."
-std::vector<std::string_view> replacedIds(std::string_view text) {
-  constexpr std::string_view word = "replaces ";
-  constexpr std::string_view delimiters = " ,;";
-  std::vector<std::string_view> ids;
-  for (std::size_t at = 0; at + word.size() <= text.size(); ++at) {
-    if (!text::equalsIgnoreCase(text.substr(at, word.size()), word)) continue;
-    std::string_view rest = text.substr(at + word.size());
-    while (true) {
-      rest.remove_prefix(std::min(rest.find_first_not_of(delimiters), rest.size()));
-      std::string_view token = rest.substr(0, rest.find_first_of(delimiters));
-      rest.remove_prefix(token.size());
-      while (!token.empty() && std::string_view(").]").contains(token.back())) token.remove_suffix(1);
-      if (token == "and") continue;
-      if (token.size() < 2 || !std::string_view("DFORS").contains(token[0]) ||
-          !std::ranges::all_of(token.substr(1), text::isDigit))
-        break;
-      ids.push_back(token);
-    }
-  }
-  return ids;
-}
-
 void renderNotes(std::string& out, const std::vector<NoteEntry>& entries) {
   std::map<std::string_view, std::string_view> replacedBy;
   for (const NoteEntry& entry : entries)
@@ -144,6 +121,28 @@ void renderTurn(std::string& out, const SavedTurn& turn) {
 }
 
 }  // namespace
+
+std::vector<std::string_view> replacedIds(std::string_view text) {
+  constexpr std::string_view word = "replaces ";
+  constexpr std::string_view delimiters = " ,;";
+  std::vector<std::string_view> ids;
+  for (std::size_t at = 0; at + word.size() <= text.size(); ++at) {
+    if (!text::equalsIgnoreCase(text.substr(at, word.size()), word)) continue;
+    std::string_view rest = text.substr(at + word.size());
+    while (true) {
+      rest.remove_prefix(std::min(rest.find_first_not_of(delimiters), rest.size()));
+      std::string_view token = rest.substr(0, rest.find_first_of(delimiters));
+      rest.remove_prefix(token.size());
+      while (!token.empty() && std::string_view(").]").contains(token.back())) token.remove_suffix(1);
+      if (token == "and") continue;
+      if (token.size() < 2 || !std::string_view("DFORS").contains(token[0]) ||
+          !std::ranges::all_of(token.substr(1), text::isDigit))
+        break;
+      ids.push_back(token);
+    }
+  }
+  return ids;
+}
 
 void writeIdRange(std::string& out, char kind, std::uint64_t first, std::uint64_t last) {
   add(out, "{}{}", kind, first);

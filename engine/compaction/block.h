@@ -13,6 +13,8 @@ std::string renderBlock(const State& state, bool withTurns = true);
 std::optional<std::string> expandSummary(std::string_view summary);
 
 // Helpers of the block that notes are written with too.
+// The ids that a note says it replaces: "... (replaces D3, D4 and F1)."
+std::vector<std::string_view> replacedIds(std::string_view text);
 // "T3", or "T3–T9"
 void writeIdRange(std::string& out, char kind, std::uint64_t first, std::uint64_t last);
 // "User 3"; without a number "User".

@@ -10,7 +10,7 @@
 namespace tarv {
 
 // The prompt is written while the model is asked already; all that follows waits for it.
-class RunRecorder : public TurnRecorder {
+class RunRecorder : public TurnRecorder, private compaction::RecordStore {
  public:
   // Null: nothing is kept.
   explicit RunRecorder(sessions::Session* session) : session_(session) {}
@@ -24,11 +24,21 @@ class RunRecorder : public TurnRecorder {
   Result<> storeImages(UserInput& input) override;
   void addUsage(const TokenUsage& usage) override;
 
+  compaction::RecordStore* records() override { return session_ ? this : nullptr; }
+
   bool savesResults() const override { return session_; }
   Result<std::string> saveResult(std::string_view text) override { return session_->saveResult(text); }
   Result<std::string> readResult(std::string_view name) override { return session_->readSaved(name); }
 
+  sessions::Session* session() const { return session_; }
+
  private:
+  Result<> save(const std::string& name, std::string_view text) override {
+    return session_->saveNamed(name, text);
+  }
+  Result<std::string> read(const std::string& name) override { return session_->readSaved(name); }
+  std::vector<std::string> names() override { return session_->savedNames(); }
+
   sessions::Session* const session_;
   std::shared_future<void> prompt_;  // valid once it is being written
   std::jthread writer_;

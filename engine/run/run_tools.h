@@ -53,6 +53,9 @@ class RunTools : public TurnTools {
   Result<PermissionDecision> decidePermission(const ToolCall& call, PermissionMode mode) override;
   bool mayRead(std::string_view path) override;
   FoundRules projectRules(const std::vector<CallTarget>& targets) override;
+  void conversationShrank(std::span<const ConversationFrame> left) override {
+    if (rules_) (void)rules_->beginTurn(left);
+  }
   Result<ToolRunResult> execute(const ToolCall& call, const ToolPermit& permit) override;
 
  protected:

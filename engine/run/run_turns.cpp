@@ -25,18 +25,40 @@ std::uint64_t retryBudget() {
   return test && *test >= 100 ? *test : usual;
 }
 
-// Remembers the turn for the next one.
+// Has the run's history go on with the turn, and shrink with compactions.
 class Recorder final : public RunRecorder {
  public:
-  using RunRecorder::RunRecorder;
+  Recorder(sessions::Session* session, std::vector<ConversationFrame>& history)
+      : RunRecorder(session), history_(history) {}
 
   Result<> commitTurn(const ConversationFrame& turn) override {
     TRY(RunRecorder::commitTurn(turn));
-    ended = turn;
+    ended_ = turn;
     return {};
   }
 
-  std::optional<ConversationFrame> ended;
+  Result<std::span<const ConversationFrame>> compact(const compaction::Compacted& compacted) override {
+    auto left = TRY(compaction::compactedHistory(history_, compacted));
+    if (session()) TRY(session()->compact(compacted.summary, compacted.cut));
+    if (left.size() == 1) {
+      gone_.steps += compacted.cut.steps;
+      gone_.steering += compacted.cut.steering;
+    }
+    history_ = std::move(left);
+    return history_;
+  }
+
+  // After the turn.
+  void finish() {
+    if (!ended_) return;
+    auto left = sessions::sliceHistory(std::span(&*ended_, 1), gone_);
+    history_.push_back(left ? std::move(left->front()) : std::move(*ended_));
+  }
+
+ private:
+  std::vector<ConversationFrame>& history_;
+  std::optional<ConversationFrame> ended_;
+  sessions::HistoryPosition gone_;  // what compactions have taken of the turn
 };
 
 std::vector<std::string> instructions(const PromptRun& run, const UserInput& prompt) {
@@ -88,13 +110,13 @@ Result<TakenSteering> takeSteering(const PromptRun& run, AgentRuntime& runtime, 
 TurnResult runTurn(const PromptRun& run, TurnFacts& facts, TurnRequest request) {
   request.id = ++lastTurn;
   const bool resumes = request.resume;
-  Recorder recorder(run.session);
+  Recorder recorder(run.session, run.history);
   TurnHost host{run.view, run.tools, recorder, facts, run.takeSteering};
   const TurnOptions options = optionsFor(run, request.prompt);
   request.history = run.history;
   request.memory = &run.memory;
   TurnResult turn = turn::startTurn(host, options, std::move(request));
-  if (recorder.ended) run.history.push_back(std::move(*recorder.ended));
+  recorder.finish();
   // The turn has taken the place of the one that it went on with.
   if (resumes && run.session) {
     if (auto loaded = run.session->load()) run.history = std::move(loaded->history);

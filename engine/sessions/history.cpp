@@ -150,6 +150,34 @@ Result<std::vector<ConversationFrame>> readHistory(const LogSource& source, cons
   return history;
 }
 
+// Its turns are numbered as in the log; a part of one that an earlier compaction took counts, too.
+Result<std::string> writeCompaction(const LogSource& source, const SessionLogState& state,
+                                    const CompactedSummary& summary, const HistoryPosition& from) {
+  Start before{.from = logStart};
+  if (state.lastCompactionSeq && state.compactionOffset)
+    before = TRY(startAfterCompaction(source, {*state.lastCompactionSeq, *state.compactionOffset}));
+  std::vector<std::uint64_t> turns;
+  TRY(replayLog(source, before.from, {.turn = [&](const ConversationFrame&, std::uint64_t turn) -> Result<> {
+                  turns.push_back(turn);
+                  return {};
+                }}));
+  if (state.openTurn) turns.push_back(*state.openTurn);
+  Cut cut{.steps = from.steps, .steering = from.steering};
+  if (from.turn < turns.size()) {
+    cut.fromTurn = turns[from.turn];
+    if (cut.fromTurn == before.cut.fromTurn) {
+      cut.steps += before.cut.steps;
+      cut.steering += before.cut.steering;
+    }
+  }
+  std::string data;
+  json::JsonWriter writer(data);
+  writer.beginObject().member("summary", summary.summary).member("removed_turn_count", summary.removedTurns);
+  writer.member("compaction_count", summary.compactionCount).memberOrNull("keep_from_turn", cut.fromTurn);
+  writer.member("keep_tool_steps", cut.steps).member("keep_steering", cut.steering).endObject();
+  return data;
+}
+
 Result<std::optional<LogPosition>> previousTurn(const LogSource& source, std::uint64_t end) {
   LogTailReader reader(source.log, end);
   bool continues = false;

@@ -1,6 +1,7 @@
 // The conversation of a session as it goes on: what the latest compaction left of it, and the turns since.
 #pragma once
 
+#include "engine/sessions/history_slice.h"
 #include "engine/sessions/replay.h"
 
 namespace tarv::sessions {
@@ -10,6 +11,11 @@ struct LoadedSession;
 // InvalidSessionFormat, InvalidConversationFrame, file errors.
 Result<std::vector<ConversationFrame>> readHistory(const LogSource& source, const SessionLogState& state,
                                                    std::optional<CutOffTurn>* cutOff = nullptr);
+
+// The data of a compaction's record: the summary takes the place of what comes before `from` in the history
+// as it would be read now, with the open turn last. Errors: those of readHistory.
+Result<std::string> writeCompaction(const LogSource& source, const SessionLogState& state,
+                                    const CompactedSummary& summary, const HistoryPosition& from);
 
 // Where the last turn before `end` begins, with the ones before it that it only goes on with. Nothing when
 // there is none. Corrupt when the log is damaged there.

@@ -55,6 +55,7 @@ Result<std::uint64_t> SessionJournal::commit(std::vector<LogRecord> entries) {
     std::scoped_lock lock(mutex_);
     TRY(usable());
     TRY(numberTurns(entries));
+    if (contains(entries, isAnyOf<Compacted>)) version_ = newestVersion;  // earlier readers would miss it
     std::uint64_t timeMs = lineTime();
     if (phase_ == Phase::pending) {
       if (!starts) {

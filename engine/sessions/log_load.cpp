@@ -129,7 +129,6 @@ Result<LoadedLog> load(const fs::File& log, std::uint64_t length, std::uint64_t&
 }  // namespace
 
 Result<LoadedLog> loadSessionLog(const fs::File& log) {
-  constexpr unsigned newestVersion = 2;
   auto end = soundEnd(log);
   if (!end) return fail(loadFailure(end.error()));
   if (end->version > newestVersion) return fail(Error::UnsupportedVersion);

@@ -16,6 +16,9 @@ namespace tarv::sessions {
 enum class InterruptReason : std::uint8_t { cancel, failed, closed, crash };
 enum class ChildOutcome : std::uint8_t { ok, failed, cancelled, interrupted, lost };
 
+// Of the lines: 2 since the session was compacted.
+inline constexpr unsigned newestVersion = 2;
+
 // What a session keeps beside its conversation; the latest value of each counts.
 enum class SetKey : std::uint8_t {
   prefs,

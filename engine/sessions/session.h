@@ -16,6 +16,7 @@
 #include "engine/conversation/recovery.h"
 #include "engine/conversation/turn_events.h"
 #include "engine/conversation/usage.h"
+#include "engine/sessions/history_slice.h"
 #include "engine/sessions/journal.h"
 #include "engine/sessions/recorded_turn.h"
 #include "engine/sessions/replay.h"
@@ -81,6 +82,11 @@ class Session {
   // The turn's last record: on the disk when this returns. InvalidConversationFrame for a summary;
   // TurnEndHeld once holdTurnEnd was called. After any other error the turn is not recorded as finished.
   Result<> commitTurn(const ConversationFrame& turn, std::string_view language = "und");
+
+  // A summary takes the place of what comes before `from` in the history, with the running turn last. On the
+  // disk when this returns, together with the texts that saveNamed has taken; after an error all is as
+  // before.
+  Result<> compact(const CompactedSummary& summary, const HistoryPosition& from);
 
   // Moves the images' bytes into the session and notes where each went. One that can't be stored keeps its
   // bytes.

@@ -4,6 +4,7 @@
 #include "engine/base/files/home.h"
 #include "engine/base/json/json.h"
 #include "engine/sessions/blobs.h"
+#include "engine/sessions/history.h"
 #include "engine/sessions/saved_result.h"
 #include "engine/sessions/session.h"
 
@@ -40,8 +41,10 @@ Result<std::string> Session::saveResult(std::string_view text) {
 
 Result<> Session::saveNamed(const std::string& name, std::string_view text) {
   Lock lock(mutex_);
+  const std::size_t pending = pendingBlobs_.size();
   auto blob = storeBlob(text);
   if (!blob) return fail(blobFailure(blob.error()));
+  pendingBlobs_.resize(pending);  // the record of the names refers to it
   saved_[name] = *blob;
   savedDue_.push_back(std::move(*blob));
   return {};
@@ -68,6 +71,16 @@ Result<Session::Records> Session::namesToRecord() {
                  .blobs = {ids.begin() + static_cast<std::ptrdiff_t>(at),
                            ids.begin() + static_cast<std::ptrdiff_t>(std::min(at + mostIds, ids.size()))}});
   return records;
+}
+
+Result<> Session::compact(const CompactedSummary& summary, const HistoryPosition& from) {
+  Lock lock(mutex_);
+  std::string data = TRY(writeCompaction(TRY(journal_->source()), journal_->state(), summary, from));
+  Records records = TRY(namesToRecord());
+  records.push_back(Compacted{.turn = {}, .data = std::move(data)});
+  const std::uint64_t last = TRY(journal_->commit(std::move(records)));
+  savedDue_.clear();
+  return journal_->awaitDurable(last);
 }
 
 Result<std::string> Session::readSaved(std::string_view name) const {

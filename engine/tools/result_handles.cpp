@@ -11,13 +11,21 @@ namespace tarv::resultHandles {
 namespace {
 
 constexpr std::string_view letters = "TMLP";
-
-// "compacted-T12.txt"
-std::string recordName(const Record& record) {
-  return fmt::format("compacted-{}{}.txt", letters[static_cast<std::size_t>(record.kind)], record.number);
-}
+constexpr std::string_view recordStart = "compacted-", recordEnd = ".txt";
 
 }  // namespace
+
+std::string recordName(const Record& record) {
+  return fmt::format("{}{}{}{}", recordStart, letters[static_cast<std::size_t>(record.kind)], record.number,
+                     recordEnd);
+}
+
+std::optional<Record> parseRecordName(std::string_view name) {
+  const std::size_t around = recordStart.size() + recordEnd.size();
+  if (name.size() <= around || !name.starts_with(recordStart) || !name.ends_with(recordEnd))
+    return std::nullopt;
+  return parseRecord(name.substr(recordStart.size(), name.size() - around));
+}
 
 std::optional<Record> parseRecord(std::string_view id) {
   const std::size_t letter = id.empty() ? letters.npos : letters.find(text::toUpper(id[0]));

@@ -17,6 +17,9 @@ struct Record {
   std::uint64_t number = 0;  // from 1
 };
 std::optional<Record> parseRecord(std::string_view id);
+// Under which the session keeps it, "compacted-T12.txt", and back again.
+std::string recordName(const Record& record);
+std::optional<Record> parseRecordName(std::string_view name);
 
 struct Handle {
   enum class Kind : std::uint8_t { result, images, command, record };

@@ -2,6 +2,8 @@
 
 #include <ranges>
 
+#include "engine/compaction/state.h"
+
 namespace tarv {
 namespace {
 
@@ -24,7 +26,11 @@ std::string buildBlock(const std::vector<std::string>& blocks) {
 ContextUpdates::ContextUpdates(std::span<const ConversationFrame> history) {
   for (const ConversationFrame& frame : history | std::views::reverse) {
     const TurnRecord* turn = recordOf(frame);
-    if (!turn) return;  // LATER: a compaction's own record of the context
+    if (!turn) {  // what was told before it is out of the model's sight
+      const auto state = compaction::parseState(std::get<CompactedSummary>(frame).summary);
+      if (state && baseline_.empty()) baseline_ = state->runtimeContext;
+      return;
+    }
     if (turn->runtimeContext && !baseline_.empty() && *turn->runtimeContext != baseline_) return;
     if (turn->runtimeContext) baseline_ = *turn->runtimeContext;
     const auto update = std::ranges::find_if(turn->contextNotes | std::views::reverse,

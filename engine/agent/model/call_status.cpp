@@ -39,10 +39,14 @@ void CallStatus::succeeded() {
   if (troubled_) report({.kind = ModelRecovery::Kind::recovered});
 }
 
+void CallStatus::abandon() {
+  if (state_.phase != RetryState::Phase::idle) tell(RetrySignal::userCancel);
+}
+
 void CallStatus::gaveUp(std::optional<FailureClass> failure) {
   if (failure) cause_ = failure;
   using Kind = ModelRecovery::Kind;
-  if (state_.phase != RetryState::Phase::idle) tell(RetrySignal::userCancel);
+  abandon();
   const bool transient =
       cause_ && (*cause_ <= FailureClass::rateLimited || *cause_ >= FailureClass::unreadable);
   const Kind kind = cause_ == FailureClass::contentFilter ? Kind::contentBlocked

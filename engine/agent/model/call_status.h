@@ -32,6 +32,9 @@ class CallStatus {
   // could mend are told as the provider's.
   void gaveUp(std::optional<FailureClass> failure = {});
 
+  // Nobody needs the answer any more.
+  void abandon();
+
   std::uint64_t tries() const { return tries_; }
 
  private:

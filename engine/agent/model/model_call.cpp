@@ -108,6 +108,16 @@ std::optional<std::string> textOrNothing(const std::string& text) {
   return text.empty() ? std::nullopt : std::optional(text);
 }
 
+void book(TurnState& turn, const ModelReply& reply) {
+  const TurnHost& host = turn.host;
+  turn.usage.add(reply.usage);
+  host.recorder.addUsage(reply.usage);
+  host.view.contextUse(reply.usage.input, reply.usage.output);
+  if (!reply.servedModel.empty()) host.view.event(event::ServedModel{reply.servedModel});
+}
+
+}  // namespace
+
 ModelCallRecord recordOf(const TurnState& turn, const CallEnd& end, std::int64_t startedAt) {
   const ModelRef& model = turn.options.model;
   ModelCallRecord record{
@@ -138,16 +148,6 @@ ModelCallRecord recordOf(const TurnState& turn, const CallEnd& end, std::int64_t
   }
   return record;
 }
-
-void book(TurnState& turn, const ModelReply& reply) {
-  const TurnHost& host = turn.host;
-  turn.usage.add(reply.usage);
-  host.recorder.addUsage(reply.usage);
-  host.view.contextUse(reply.usage.input, reply.usage.output);
-  if (!reply.servedModel.empty()) host.view.event(event::ServedModel{reply.servedModel});
-}
-
-}  // namespace
 
 CallEnd callModel(TurnState& turn, ModelCallRequest request, CallStatus& status, bool continues) {
   CallEnd end{.outcome = fail(Error::Unexpected)};

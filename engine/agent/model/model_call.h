@@ -33,6 +33,9 @@ namespace model {
 // one was cut.
 CallEnd callModel(TurnState& turn, ModelCallRequest request, CallStatus& status, bool continues);
 
+// What the session keeps of a call.
+ModelCallRecord recordOf(const TurnState& turn, const CallEnd& end, std::int64_t startedAt);
+
 // Tells the client that a call which had begun will never run.
 void closeCall(const TurnState& turn, const BegunCall& call, ToolOutcome outcome, std::string why);
 

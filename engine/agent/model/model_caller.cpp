@@ -40,9 +40,13 @@ Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
   credentialRenewed_ = prefillMended_ = misreadOnce_ = false;
   repeats_ = 0;
   status_.begin();
+  compactor_.beginStep();
   while (true) {
     ModelCallRequest request = TRY(model::assembleRequest(turn_, tuning_));
     TRY(body_.encode(request));
+    const Compactor::Next next = TRY(compactor_.check(request, body_));
+    if (next == Compactor::Next::makeAgain) continue;
+    if (next == Compactor::Next::tooLong) return tooLong();
     if (MaybeEnding ending = checkLimits()) return std::move(*ending);
     CallEnd end = model::callModel(turn_, std::move(request), status_, tuning_.continuesText);
     partial_ = end.showed() && !text::isBlank(end.text) ? end.text : "";
@@ -98,7 +102,20 @@ void ModelCaller::closeBegunCalls(const CallEnd& end) const {
   }
 }
 
-// LATER: with compaction, a conversation that fills the model's context is summarised first.
+Ending ModelCaller::tooLong() {
+  log::event(turn_.trace(), "agent", "no_compactable_context", "request_bytes={} estimated_tokens={}",
+             body_.bytes(), body_.tokens());
+  status_.gaveUp(FailureClass::tooLong);
+  if (refusal_) return std::move(*refusal_);
+  return Ending::failed(
+      "context_full",
+      fmt::format(
+          "This conversation is too long for {}, and there is nothing in it to sum up.\n└ Start a new "
+          "session, or choose a model with a larger context window.",
+          turn_.options.model.model),
+      Error::ContextCapacityExceeded);
+}
+
 ModelCaller::MaybeEnding ModelCaller::checkLimits() {
   const std::uint64_t tokens = body_.tokens();
   const std::uint64_t limit = turn_.inputLimit;
@@ -178,12 +195,11 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onRefusal(const CallEnd& end, cons
   Ending ending = Ending::failed("http_error", wording(failure));
   auto retry = model::classifyFailure(
       failure, turn_.credential ? std::optional(turn_.credential->kind) : std::nullopt);
-  // LATER: with compaction, a conversation that has grown too long is summarised and sent again.
   const bool tooLong = retry && retry->failure == FailureClass::tooLong;
-  if (tooLong) {
-    log::event(turn_.trace(), "agent", "overflow_without_compaction", "request_bytes={} estimated_tokens={}",
-               body_.bytes(), body_.tokens());
-    ending.error = Error::ContextCapacityExceeded;
+  if (tooLong) ending.error = Error::ContextCapacityExceeded;
+  if (tooLong && compactor_.onRefusal()) {
+    refusal_ = std::move(ending);
+    return std::nullopt;
   }
   // An overloaded server says the same for minutes, too; one that fails with status 500 will go on so.
   const bool stuck = failure.kind == ProviderErrorKind::serverError && saysTheSame(failure.message, 5);

@@ -5,10 +5,10 @@
 #include <variant>
 
 #include "engine/agent/model/call_status.h"
+#include "engine/agent/model/compactor.h"
 #include "engine/agent/model/model_call.h"
 #include "engine/agent/model/reply_check.h"
 #include "engine/agent/model/request.h"
-#include "engine/agent/model/request_body.h"
 
 namespace tarv {
 
@@ -21,7 +21,11 @@ using ModelAnswer = std::variant<Answer, Ending>;
 // Lives as long as its turn.
 class ModelCaller {
  public:
-  explicit ModelCaller(TurnState& turn) : turn_(turn), status_(turn), body_(turn) {}
+  explicit ModelCaller(TurnState& turn)
+      : turn_(turn),
+        status_(turn),
+        body_(turn),
+        compactor_(turn, [this](const ProviderFailure& failure) { return renewCredential(failure); }) {}
 
   // An answer that the turn can act on: complete, or cut at the output limit. Errors: Cancelled, and those of
   // a request that can't be made.
@@ -46,6 +50,7 @@ class ModelCaller {
   void noteServedTier(const ModelReply& reply);
 
   MaybeEnding checkLimits();
+  Ending tooLong();
   bool saysTheSame(std::string_view bytes, int most);
   Result<bool> renewCredential(const ProviderFailure& failure);
   Result<MaybeEnding> waitOrEnd(const RetryFailure& failure, Error error, Ending ending);
@@ -56,9 +61,12 @@ class ModelCaller {
   TurnState& turn_;
   CallStatus status_;
   RequestBody body_;
+  Compactor compactor_;
   std::uint64_t sentTokens_ = 0;  // estimated, of all requests of the turn
   std::string partial_;
   RequestTuning tuning_;  // of the request at hand
+
+  std::optional<Ending> refusal_;  // of a request that was too long
 
   std::string lastSaid_;  // by a server that failed
   int repeats_ = 0;       // of it

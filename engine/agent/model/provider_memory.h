@@ -19,6 +19,7 @@ struct ProviderMemory {
   std::vector<ImageDigest> accepted;          // in the last request that went well; at most 100
   std::optional<std::uint64_t> requestBytes;  // more was too much for a request with images
   std::optional<RequestCalibration> lastRequest;
+  std::uint64_t compactFrom = 0;      // tokens; below them a compaction had nothing to gain
   bool refusesEffortChanges = false;  // within the conversation
   bool wantsReasoning = false;        // in every answer that it gets back
 

@@ -1,6 +1,7 @@
 // Keeps what happens in a turn. A run that saves nothing takes the answers that stand here.
 #pragma once
 
+#include "engine/compaction/compaction.h"
 #include "engine/conversation/frame.h"
 #include "engine/conversation/recovery.h"
 #include "engine/conversation/turn_events.h"
@@ -23,6 +24,12 @@ class TurnRecorder {
   virtual Result<> recordRecovery(const ModelRecovery&) { return {}; }
   virtual Result<> storeImages(UserInput&) { return {}; }  // fills in where each image went
   virtual void addUsage(const TokenUsage&) {}
+  // The result takes the place of what it sums up, on the disk and in the host's history, which is answered.
+  virtual Result<std::span<const ConversationFrame>> compact(const compaction::Compacted&) {
+    return fail(Error::ContextCompactionUnavailable);
+  }
+  // Where a compaction keeps the texts that it takes out; null: nowhere.
+  virtual compaction::RecordStore* records() { return nullptr; }
 
   // Whether outputs that are too long for the model can be kept. saveResult answers the name by which the
   // model can read one again.

@@ -8,9 +8,9 @@
 #include "engine/agent/model/effort.h"
 #include "engine/agent/model/provider_memory.h"
 #include "engine/agent/turn/prompt_checks.h"
-#include "engine/agent/turn/tool_history.h"
 #include "engine/agent/turn/tool_images.h"
 #include "engine/agent/turn/turn_driver.h"
+#include "engine/agent/turn/turn_history.h"
 #include "engine/base/digest/digest.h"
 #include "engine/base/system/clock.h"
 #include "engine/base/system/env.h"
@@ -175,15 +175,7 @@ class TurnStart {
       text = compaction::resumePrompt(history);
       prompt.text = resumeNote::unfinished;  // by which the history knows a resumed turn
     }
-    compaction::appendFrameMessages(turn_.messages, history, request_.resume);
-    turn::loadToolImages(turn_);
-    const bool images =
-        !prompt.images.empty() ||
-        !std::ranges::all_of(turn_.messages, &std::vector<ImageEntry>::empty, &ModelMessage::images);
-    if (images && turn_.capabilities.images == ImageSupport::native)
-      TRY(compaction::dropVisionExchanges(turn_.messages, *turn_.options.provider, turn_.options.model));
-    TRY(compaction::projectProviderReplays(turn_.messages, *turn_.options.provider, turn_.options.model));
-    turn::rewriteOldCalls(turn_.messages, turn_.host.tools.offered());
+    TRY(turn::readHistory(turn_, history, request_.resume, !prompt.images.empty()));
     const ModelRef& model = turn_.options.model;
     if (model.provider.kind == ProviderKind::gateway && modelIds::acceptsEffortUpdates(model.model)) {
       auto [first, change] =
@@ -259,6 +251,7 @@ TurnResult turn::startTurn(TurnHost& host, const TurnOptions& options, TurnReque
                  .inputLimit = turnInputLimit(),
                  .context = ContextUpdates(request.history),
                  .credential = options.credential,
+                 .history = request.history,
                  .startedAtMs = clock::nowMs()};
   const bool hasImages = !request.prompt.images.empty();
   const bool crashLoop = request.crashes >= 3;

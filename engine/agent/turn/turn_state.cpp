@@ -5,6 +5,7 @@
 namespace tarv::turn {
 
 void keepAnswer(TurnState& turn, ModelStep step) {
+  turn.told.clear();
   turn.messages.push_back({.role = Role::assistant,
                            .text = step.assistant.value_or(""),
                            .calls = step.calls,
@@ -26,6 +27,7 @@ Result<> noteContextChange(TurnState& turn) {
 }
 
 void tellModel(TurnState& turn, std::string text) {
+  turn.told.push_back(text);
   turn.messages.push_back({.role = Role::user, .text = std::move(text)});
 }
 

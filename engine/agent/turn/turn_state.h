@@ -6,6 +6,7 @@
 #include "engine/agent/turn/turn_host.h"
 #include "engine/base/system/trace.h"
 #include "engine/base/text/script.h"
+#include "engine/sessions/history_slice.h"
 
 namespace tarv {
 
@@ -31,10 +32,14 @@ struct TurnState {
 
   std::optional<Credential> credential;  // model_caller.cpp renews it
   // The conversation as the model reads it: past turns, the prompt, then what each step and each text of the
-  // user added. Grows only; the requests share its messages.
+  // user added. Grows only, but for compactions; the requests share its messages.
   Conversation messages;
+  std::vector<std::string> told;  // by the engine since the last answer: tellModel
   // The same turn as the session keeps it.
   RecoveryCheckpoint record;
+  // The turns before it, lent, and what of its own beginning a compaction has taken: compactor.cpp.
+  std::span<const ConversationFrame> history;
+  sessions::HistoryPosition compacted;
   std::optional<ToolCall> openCall;  // that a cancel cut off
 
   std::int64_t startedAtMs = 0;

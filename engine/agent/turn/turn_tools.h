@@ -60,6 +60,8 @@ class TurnTools {
   // The user's rules for the folders that a call reaches, as far as the model has not read them
   // (session_rules.h).
   virtual FoundRules projectRules(const std::vector<CallTarget>&) { return {}; }
+  // A compaction has left this much: rules in what it removed have to be read again.
+  virtual void conversationShrank(std::span<const ConversationFrame>) {}
 
   // Several calls may run at once, each on a thread of its own.
   virtual Result<ToolRunResult> execute(const ToolCall&, const ToolPermit&) {

@@ -1,0 +1,115 @@
+#include "engine/agent/model/compactor.h"
+
+#include "engine/agent/model/provider_memory.h"
+#include "engine/agent/turn/turn_history.h"
+
+namespace tarv {
+namespace {
+
+std::uint64_t wordsIn(std::string_view body, const ModelCallRequest& request) {
+  const auto measured = requestSize::measure(body, request);
+  return measured ? measured->estimatedTokens : 0;
+}
+
+// Of what every request holds besides the conversation.
+std::uint64_t fixedWords(const ProviderBackend& provider, ModelCallRequest request) {
+  request.readyBody.reset();
+  request.messages = {};
+  request.messages.push_back({.role = Role::user, .text = "."});
+  const auto body = provider.encode(request);
+  return body ? wordsIn(*body, request) : 0;
+}
+
+std::size_t countTurns(std::span<const ConversationFrame> frames) {
+  return static_cast<std::size_t>(
+      std::ranges::count_if(frames, [](const auto& frame) { return recordOf(frame); }));
+}
+
+}  // namespace
+
+Result<Compactor::Next> Compactor::check(const ModelCallRequest& request, const RequestBody& body) {
+  const ContextBudget budget =
+      requestSize::contextBudget(turn_.capabilities, turn_.options.autoCompactPercent);
+  const std::uint64_t tokens = body.tokens();
+  std::uint64_t& from = turn_.memory.compactFrom;
+  const bool tooLong = refused_ || (budget.inputBudget && tokens > *budget.inputBudget);
+  if (!tooLong && (!budget.compactionTrigger || tokens < *budget.compactionTrigger)) {
+    from = 0;
+    return Next::send;
+  }
+  if (!tooLong && !tried_ && tokens < from) return Next::send;
+  if (!std::exchange(tried_, true)) {
+    log::event(turn_.trace(), "context_compaction", "decision",
+               "overflow={} request_bytes={} estimated_tokens={} usable_tokens={} compact_at_tokens={}",
+               refused_, body.bytes(), tokens, budget.inputBudget.value_or(0),
+               budget.compactionTrigger.value_or(0));
+    const Result<> compacted = compact(request, body);
+    if (compacted) {
+      refused_ = false;
+      return Next::makeAgain;
+    }
+    const Error error = compacted.error();
+    log::event(turn_.trace(), "context_compaction", "not_compacted", "error={}", errorName(error));
+    if (error == Error::Cancelled || error == Error::SessionPersistenceUncertain) return fail(error);
+    // The latest answer has yet to be worked with: after the next one there may be more to sum up.
+    if (error == Error::NothingToCompact) return Next::send;
+  }
+  // An answer may still fit beside it.
+  if (refused_ || tokens > turn_.capabilities.contextWindow.value_or(tokens)) return Next::tooLong;
+  // Little can go by now: the next time is when half of what is left was used up.
+  from = tokens + (std::max(budget.inputBudget.value_or(tokens), tokens) - tokens) / 2;
+  return Next::send;
+}
+
+bool Compactor::onRefusal() {
+  refused_ = true;
+  return !tried_;
+}
+
+compaction::CompactionBudget Compactor::budgetOf(const ModelCallRequest& request,
+                                                 const RequestBody& body) const {
+  const ContextBudget budget =
+      requestSize::contextBudget(turn_.capabilities, turn_.options.autoCompactPercent);
+  compaction::CompactionBudget tokens{.usable = budget.inputBudget,
+                                      .trigger = budget.compactionTrigger,
+                                      .request = body.tokens(),
+                                      .overflow = refused_};
+  tokens.estimated = wordsIn(*request.readyBody, request);
+  if (tokens.estimated != 0)
+    tokens.fixed = fixedWords(*turn_.options.provider, request) * tokens.request / tokens.estimated;
+  return tokens;
+}
+
+Result<> Compactor::compact(const ModelCallRequest& request, const RequestBody& body,
+                            std::string instructions) {
+  TRY(turn_.host.recorder.saveStep(turn_.record));
+  const ConversationFrame running = TRY(turn::runningFrame(turn_));
+  SummaryCaller caller(turn_, request, renew_);
+  const auto ask = [&](const compaction::NotesRequest& notes) { return caller.ask(notes); };
+  const compaction::Compacted compacted =
+      TRY(compaction::compact({.history = turn_.history,
+                               .running = &running,
+                               .model = turn_.options.model,
+                               .budget = budgetOf(request, body),
+                               .inConversation = true,
+                               .extraInstructions = std::move(instructions),
+                               .runtimeContext = turn_.context.baseline()},
+                              ask, turn_.host.recorder.records()));
+  return replace(compacted);
+}
+
+// From here on the summary stands for what was removed: on the disk first, then for the model.
+Result<> Compactor::replace(const compaction::Compacted& compacted) {
+  const bool cutsRunning = compacted.cut.turn == countTurns(turn_.history);
+  turn_.history = TRY(turn_.host.recorder.compact(compacted));
+  if (cutsRunning) {
+    turn_.compacted.steps += compacted.cut.steps;
+    turn_.compacted.steering += compacted.cut.steering;
+  }
+  log::event(turn_.trace(), "context_compaction", "committed",
+             "removed_turns={} compaction_count={} summary_bytes={}", compacted.summary.removedTurns,
+             compacted.summary.compactionCount, compacted.summary.summary.size());
+  return turn::rereadConversation(turn_);
+}
+
+}  // namespace tarv

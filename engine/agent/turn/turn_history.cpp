@@ -1,0 +1,39 @@
+#include "engine/agent/turn/turn_history.h"
+
+#include "engine/agent/turn/tool_history.h"
+#include "engine/agent/turn/tool_images.h"
+#include "engine/compaction/request_history.h"
+
+namespace tarv::turn {
+
+Result<> readHistory(TurnState& turn, std::span<const ConversationFrame> frames, bool resuming,
+                     bool withImages) {
+  turn.messages = {};
+  compaction::appendFrameMessages(turn.messages, frames, resuming);
+  loadToolImages(turn);
+  const bool images = withImages || !std::ranges::all_of(turn.messages, &std::vector<ImageEntry>::empty,
+                                                         &ModelMessage::images);
+  const TurnOptions& run = turn.options;
+  if (images && turn.capabilities.images == ImageSupport::native)
+    TRY(compaction::dropVisionExchanges(turn.messages, *run.provider, run.model));
+  TRY(compaction::projectProviderReplays(turn.messages, *run.provider, run.model));
+  rewriteOldCalls(turn.messages, turn.host.tools.offered());
+  return {};
+}
+
+Result<ConversationFrame> runningFrame(const TurnState& turn) {
+  const ConversationFrame whole = AnsweredTurn{.user = turn.record.user, .turn = turn.record.turn};
+  return std::move(TRY(sessions::sliceHistory(std::span(&whole, 1), turn.compacted)).front());
+}
+
+Result<> rereadConversation(TurnState& turn) {
+  std::vector<ConversationFrame> frames(turn.history.begin(), turn.history.end());
+  frames.push_back(TRY(runningFrame(turn)));
+  TRY(readHistory(turn, frames, false, false));
+  for (const std::string& text : turn.told) turn.messages.push_back({.role = Role::user, .text = text});
+  turn.host.tools.conversationShrank(frames);
+  turn.context = ContextUpdates(frames);
+  return noteContextChange(turn);
+}
+
+}  // namespace tarv::turn
