@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
@@ -12,6 +13,7 @@
 
 #include "engine/base/call_control.h"
 #include "engine/base/error.h"
+#include "engine/base/system/env.h"
 #include "engine/conversation/approval.h"
 #include "engine/conversation/permission.h"
 #include "engine/conversation/question.h"
@@ -94,6 +96,10 @@ struct ToolContext {
   std::function<void(std::string_view)> progress;              // a line that replaces the last one
   std::function<void(std::string_view)> notice;
   std::function<Result<ToolOutput>(const ToolCall&)> runHostTool;  // a tool that the desktop carries out
+
+  // Variables by which a command reaches the session that runs it, for as long as somebody holds them; may be
+  // null. Empty: commands can't.
+  std::function<std::shared_ptr<const env::Map>()> commandAccess;
 
   // What the session has saved under a name; BlobNotFound when there is no such thing. Empty: it saves
   // nothing.

@@ -58,9 +58,11 @@ void Session::run() {
   const bool neverBegan = end && !end->begun && end->reason == EndReason::natural;
   if (neverBegan) end = runOnce(request_.cleanArguments, "");
   for (const OutputStream stream : {OutputStream::standardOutput, OutputStream::standardError}) {
-    if (std::string rest = std::exchange(halfCharacters_[static_cast<std::size_t>(stream)], {}); !rest.empty())
+    if (std::string rest = std::exchange(halfCharacters_[static_cast<std::size_t>(stream)], {});
+        !rest.empty())
       keepOutput(stream, rest);
   }
+  request_.access.reset();
   settle(end, neverBegan);
   if (end) dropLateOutput(*end);
 }
@@ -70,8 +72,7 @@ void Session::settle(const Result<CommandEnd>& end, bool neverBegan) {
   state_.durationMs = since(started_);
   if (neverBegan) {
     state_.startupEnds = true;
-    state_.notice =
-        "The shell's start-up files ended before the command began, so tarv ran it without them.";
+    state_.notice = "The shell's start-up files ended before the command began, so tarv ran it without them.";
   }
   if (!end) {
     state_.error = errorName(end.error());
@@ -96,8 +97,7 @@ void Session::settle(const Result<CommandEnd>& end, bool neverBegan) {
 void Session::dropLateOutput(CommandEnd& end) {
   std::array<char, 4096> dropped;
   while (leavesWriters_ && !kill_.token().cancelled()) {
-    const auto ready =
-        native::waitAny({end.leftOpen[0].fd(), end.leftOpen[1].fd(), kill_.token().fd()}, -1);
+    const auto ready = native::waitAny({end.leftOpen[0].fd(), end.leftOpen[1].fd(), kill_.token().fd()}, -1);
     for (std::size_t pipe = 0; pipe < end.leftOpen.size(); ++pipe) {
       if (!(ready >> pipe & 1)) continue;
       const auto got = native::readSome(end.leftOpen[pipe], dropped);

@@ -61,7 +61,7 @@ class Session {
   void keepOutput(OutputStream stream, std::string_view bytes);
 
   const std::string id_;
-  const StartRequest request_;
+  StartRequest request_;
   const std::int64_t started_;
   CancelSource stop_;
   CancelSource kill_;

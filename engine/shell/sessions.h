@@ -30,6 +30,7 @@ struct StartRequest {
   // The same without the user's startup files, for when those end before it begins; empty: it has none.
   std::vector<std::string> cleanArguments;
   env::Map environment;
+  std::shared_ptr<const void> access = nullptr;  // to its session: let go of when the command has ended
   std::optional<std::uint64_t> timeoutMs;
   std::string outputFolder;     // of the session that keeps long outputs; empty: none does
   std::size_t answerBytes = 0;  // that each answer may have

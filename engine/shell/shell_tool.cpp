@@ -122,12 +122,16 @@ class ShellCall final : public ToolRequest {
       choice->profile = CommandProfile::clean;
       withoutStartup = TRY(commandLine(*choice, *folder, command));
     }
+    env::Map variables = commandEnvironment({.session = context.sessionId, .agent = context.agentName});
+    auto access = context.commandAccess ? context.commandAccess() : nullptr;
+    if (access) variables.insert(access->begin(), access->end());
     auto result = context.shellSessions->start(
         {.command = request_.command,
          .folder = std::move(*folder),
          .arguments = std::move(*line),
          .cleanArguments = std::move(withoutStartup),
-         .environment = commandEnvironment({.session = context.sessionId, .agent = context.agentName}),
+         .environment = std::move(variables),
+         .access = std::move(access),
          .timeoutMs = limitOf(context),
          .outputFolder = context.sessionFolder,
          .answerBytes = std::min<std::size_t>(context.limits.resultBytes, maxAnswerBytes)},

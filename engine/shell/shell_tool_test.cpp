@@ -333,6 +333,15 @@ TEST_F(ShellTool, FolderAndSurroundingsAreChecked) {
   EXPECT_EQ(text(run("echo $AI_AGENT $TARV_SESSION_ID $TARV_AGENT"), "output_delta"), "tarv s1\n");
 }
 
+TEST_F(ShellTool, ACommandReachesItsSessionWhileItRuns) {
+  auto access = std::make_shared<const env::Map>(env::Map{{"TARV_MCP_CALL_TOKEN", "pass"}});
+  const std::weak_ptr<const env::Map> held = access;
+  context.commandAccess = [&] { return std::exchange(access, nullptr); };
+  const ToolOutput first = run("echo $TARV_MCP_CALL_TOKEN");
+  EXPECT_EQ(text(first, "output_delta"), "pass\n");
+  EXPECT_TRUE(held.expired());
+}
+
 TEST_F(ShellTool, ACommandThatNobodyAgreedToStartsNothingOfTheUsers) {
   folder.write(".bash_profile", "echo started; cd /");
   const Variables variables{{"HOME", folder.path()}};
