@@ -22,6 +22,7 @@ ui::Entity<TarvApp> TarvApp::create(ui::App& app, Outside outside) {
 
 ui::Element TarvApp::render(ui::Window& window, Cx& cx) {
   if (std::exchange(this->window.refocus_composer, false)) window.focus(composer.input.read().focus_handle());
+  time_notice(cx);
   // Nothing shall hold up the first frame.
   if (!std::exchange(has_drawn_, true)) {
     cx.app().executor().post([&app = cx.app(), weak = cx.weak()] {
@@ -40,6 +41,8 @@ void TarvApp::create_inputs(Cx& cx) {
       {composer.input, "Ask anything, / for commands", true},
       {composer.model_search, "Search models"},
       {composer.answer, "Type your own answer"},
+      {palette.input, "Type a command"},
+      {find.input, "Find in conversation"},
       {sidebar.search, "Search tasks"},
       {sidebar.rename_input, "Project name"},
       {panel.files.search, "Search files"},
@@ -104,6 +107,21 @@ void TarvApp::start_background_work(Cx& cx) {
   }));
   refresh_threads(cx);
   if (!work.cwd.empty()) refresh_project_context(cx);
+}
+
+// It goes by itself, unless another one has taken its place.
+void TarvApp::time_notice(Cx& cx) {
+  constexpr double notice_ms = 8000;
+  if (window.notice.value_or("") == window.timed_notice) return;
+  window.timed_notice = window.notice.value_or("");
+  if (!window.notice) return;
+  window.notice_timer = ui::start_task(cx, [&app = cx.app(), weak = cx.weak()]() -> ui::Task<> {
+    co_await ui::wait_ms(app, notice_ms);
+    weak.update(app, [](TarvApp& self, Cx& cx) {
+      self.window.notice = std::nullopt;
+      cx.notify();
+    });
+  });
 }
 
 void TarvApp::close(Cx&) {

@@ -10,6 +10,7 @@
 #include "src/state/chat.h"
 #include "src/state/composer.h"
 #include "src/state/engines.h"
+#include "src/state/palette.h"
 #include "src/state/panel.h"
 #include "src/state/project.h"
 #include "src/state/turns.h"
@@ -86,7 +87,10 @@ class TarvApp {
 
   // Settings of the open task (app_options.cpp)
   const std::vector<ConfigOption>& options_in_force() const;
-  void set_config_option(const std::string& id, const std::string& value, Cx& cx);
+  // `then` is called once the engine has taken the value.
+  void set_config_option(const std::string& id, const std::string& value, Cx& cx,
+                         std::function<void(TarvApp& app, Cx& cx)> then = {});
+  void refresh_models(Cx& cx);  // asks the providers' servers, once a minute at most
 
   void refresh_folios(Cx& cx);  // the documents that the open task's agent has written
 
@@ -102,6 +106,21 @@ class TarvApp {
   void set_composer_text(std::string text, Cx& cx);
   void attach(const std::vector<std::string>& paths, Cx& cx);
   void pick_attachments(Cx& cx);  // asks the user
+  static void clear_input(const ui::Entity<ui::TextInput>& input, Cx& cx);
+
+  // Extras (extras.cpp)
+  void export_task(Cx& cx);                                 // as Markdown; asks where to
+  void retry_with_model(const std::string& model, Cx& cx);  // the last prompt
+  void save_prompt(Cx& cx);                                 // what stands in the composer
+  void insert_prompt(const std::string& prompt, Cx& cx);
+  void step_find(bool backwards, Cx& cx);  // to another message that holds the text
+  std::vector<std::size_t> found_messages() const;
+
+  // Pictures and videos over the whole window (media.cpp)
+  void open_media(std::vector<std::string> paths, std::size_t index, Cx& cx);
+  void step_media(int by, Cx& cx);
+  void toggle_video(Cx& cx);  // plays on, stands still, or begins again
+  void close_media(Cx& cx);
 
   WorkState work;
   EngineLinks engines;
@@ -111,14 +130,16 @@ class TarvApp {
   SidebarState sidebar;
   ComposerState composer;
   ChatState chat;
+  PaletteState palette;
+  FindState find;
   RightPanelState panel;
   SettingsState settings;
 
  private:
   TarvApp(Outside outside, ui::App& app) : outside_(std::move(outside)), events_(app) {}
   void create_inputs(Cx& cx);
+  void time_notice(Cx& cx);
   void listen_to_inputs(Cx& cx);
-  void clear_input(const ui::Entity<ui::TextInput>& input, Cx& cx);
   void restore(Cx& cx);
   void tell_of_crash(Cx& cx);
   void start_background_work(Cx& cx);
@@ -164,6 +185,7 @@ class TarvApp {
 
   struct OptionChange {
     std::string id, value, before;
+    std::function<void(TarvApp& app, Cx& cx)> then;
   };
   void option_answered(TaskState& task, const OptionChange& change, const EngineClient::Reply& reply, Cx& cx);
   void remember_choice(std::string key, std::string value, bool is_model, Cx& cx);
@@ -180,6 +202,8 @@ class TarvApp {
   void engine_exited(const EngineEvent& event, Cx& cx);
   void set_title(TaskState& task, std::string title, Cx& cx);
   void follow_chat();
+  void play_video(Cx& cx);
+  bool next_picture(Cx& cx);  // true after the last one
 
   static bool window_is_active(Cx& cx);
   void tell_turn_end(const TaskState& task, TurnEnd end, Cx& cx);

@@ -1,5 +1,6 @@
 #include "engine/base/text/text.h"
 #include "src/app/app.h"
+#include "src/config/model_lists.h"
 #include "src/config/providers.h"
 #include "src/store/db.h"
 #include "src/text/i18n.h"
@@ -38,7 +39,8 @@ const std::vector<ConfigOption>& TarvApp::options_in_force() const {
   return task && !task->options.empty() ? task->options : engines.options;
 }
 
-void TarvApp::set_config_option(const std::string& id, const std::string& value, Cx& cx) {
+void TarvApp::set_config_option(const std::string& id, const std::string& value, Cx& cx,
+                                std::function<void(TarvApp& app, Cx& cx)> then) {
   TaskState* task = work.active_thread();
   const auto option =
       task ? std::ranges::find(task->options, id, &ConfigOption::id) : std::vector<ConfigOption>::iterator();
@@ -52,18 +54,40 @@ void TarvApp::set_config_option(const std::string& id, const std::string& value,
   }
   ui::start_task(
       cx,
-      [&app = cx.app(), weak = cx.weak(), engine = task->engine, session = task->id, id, value,
-       before]() -> ui::Task<> {
+      [&app = cx.app(), weak = cx.weak(), engine = task->engine, session = task->id, id, value, before,
+       then = std::move(then)]() -> ui::Task<> {
         json::Value params(json::Object{{"sessionId", session}, {"configId", id}, {"value", value}});
         const EngineClient::Reply reply =
             co_await call(app, engine, "session/set_config_option", std::move(params));
         weak.update(app, [&](TarvApp& self, Cx& cx) {
           TaskState* task = self.work.task(session);
-          if (task && task->engine == engine) self.option_answered(*task, {id, value, before}, reply, cx);
+          if (task && task->engine == engine)
+            self.option_answered(*task, {id, value, before, then}, reply, cx);
         });
       })
       .detach();
   cx.notify();
+}
+
+void TarvApp::refresh_models(Cx& cx) {
+  constexpr double pause_ms = 60'000;
+  const double now = cx.app().now();
+  if (engines.models_asked && now - *engines.models_asked < pause_ms) return;
+  engines.models_asked = now;
+  ui::start_task(cx, [&app = cx.app(), weak = cx.weak()]() -> ui::Task<> {
+    const auto ask = [] { return config::fetch_model_lists(); };
+    const std::vector<config::ProviderModels> lists = co_await ui::run_in_background(app, ask);
+    weak.update(app, [&](TarvApp& self, Cx& cx) {
+      self.engines.live_models.clear();
+      for (const config::ProviderModels& list : lists) {
+        std::vector<std::string> ids;
+        for (const ModelEntry& model : list.models) ids.push_back(model.id);
+        std::ranges::sort(ids);
+        if (!ids.empty()) self.engines.live_models[list.provider] = std::move(ids);
+      }
+      cx.notify();
+    });
+  }).detach();
 }
 
 void TarvApp::option_answered(TaskState& task, const OptionChange& change, const EngineClient::Reply& reply,
@@ -89,6 +113,7 @@ void TarvApp::option_answered(TaskState& task, const OptionChange& change, const
     // Sessions made ahead have the old value.
     if (is_open && !task.fresh) discard_empty_tasks(cx);
   }
+  if (change.then) change.then(*this, cx);
   cx.notify();
 }
 

@@ -41,6 +41,7 @@ void TarvApp::new_task(Cx& cx) {
   } else {
     refresh_project_context(cx);
   }
+  window.greeting++;
   load_draft(cx);
   sync_project_state(cx);
   chat.show_end();

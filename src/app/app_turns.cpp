@@ -116,7 +116,6 @@ void TarvApp::finish_turn(const std::string& id, const Engine& engine, const jso
   const bool in_front = window_is_active(cx);
   const bool is_open = work.open_session == id;
   if (!in_front || !is_open) work.unseen.insert(id);
-  if (is_open) window.refocus_composer = true;
   const double seconds = started ? (cx.app().now() - *started) / 1000 : 0;
   if (end != TurnEnd::cancelled && (!in_front || seconds >= 120)) tell_turn_end(*task, end, cx);
 

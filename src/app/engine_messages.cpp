@@ -110,7 +110,6 @@ void TarvApp::engine_exited(const EngineEvent& event, Cx& cx) {
   end_turn(*task, cx);
   task->items.emplace_back(ErrorItem{
       event.text.empty() ? i18n::tr("Session disconnected. Send again to reconnect.") : event.text});
-  if (work.open_session == task->id) window.refocus_composer = true;
 }
 
 }  // namespace tarv::app

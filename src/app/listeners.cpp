@@ -25,6 +25,15 @@ void TarvApp::listen_to_inputs(Cx& cx) {
       self.answer_permission(json::Value(task->permissions.front().id), "__text__:" + answer, cx);
     cx.notify();
   });
+  listen(palette.input, [](TarvApp& self, const TextInputEvent&, Cx& cx) {
+    self.palette.selected = 0;
+    self.palette.scroll = {};
+    cx.notify();
+  });
+  listen(find.input, [](TarvApp& self, const TextInputEvent& event, Cx& cx) {
+    if (event.kind == TextInputEvent::changed) self.find.item = std::nullopt;
+    self.step_find(true, cx);
+  });
   listen(sidebar.search, [](TarvApp& self, const TextInputEvent& event, Cx& cx) {
     if (event.kind == TextInputEvent::changed) self.search_tasks(cx);
     cx.notify();

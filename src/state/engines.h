@@ -14,6 +14,8 @@ struct EngineLinks {
   std::optional<std::string> told;    // the notice that no session is ready, until one is
   bool provider_missing = false;      // no session without a key
   std::uint64_t prompts_sent = 0;
+  std::map<std::string, std::vector<std::string>> live_models;  // by provider, as its server lists them now
+  std::optional<double> models_asked;                           // when that was; ui::App::now()
 };
 
 }  // namespace tarv::app

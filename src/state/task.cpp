@@ -1,10 +1,21 @@
 #include "src/state/task.h"
 
 #include "engine/base/text/text.h"
+#include "src/text/display.h"
+#include "src/ui/unicode.h"
 
 namespace tarv::app {
 
 namespace {
+
+// "![Image](file:///home/ada/cat.png)", as prompts carry their pictures.
+std::string media_path(std::string_view line) {
+  line = ui::trim_white_space(line);
+  const std::size_t start = line.find("](");
+  if (!line.starts_with("![") || !line.ends_with(')') || start == std::string_view::npos) return {};
+  std::string path = words::file_url_to_path(line.substr(start + 2, line.size() - start - 3));
+  return words::media_kind_of_path(path) == words::MediaKind::other ? "" : path;
+}
 
 // Whether streamed text goes on with a message: unless both have ids that differ.
 bool continues(const std::optional<std::string>& message, const std::optional<std::string>& chunk) {
@@ -103,6 +114,23 @@ std::size_t TaskState::user_messages(std::size_t before) const {
   const auto end = items.begin() + static_cast<std::ptrdiff_t>(std::min(before, items.size()));
   return static_cast<std::size_t>(std::count_if(
       items.begin(), end, [](const ChatItem& item) { return std::holds_alternative<UserMessage>(item); }));
+}
+
+Message written_message(const UserMessage& prompt) {
+  if (!prompt.message.is_empty()) return prompt.message;
+  Message out;
+  for (std::size_t at = 0; at < prompt.text.size();) {
+    const std::size_t end = std::min(prompt.text.size(), prompt.text.find('\n', at));
+    const std::string line = prompt.text.substr(at, end - at);
+    if (std::string path = media_path(line); !path.empty()) {
+      out.attachments.push_back(std::move(path));
+    } else {
+      out.text += line + "\n";
+    }
+    at = end + 1;
+  }
+  out.text = ui::trim_white_space(out.text);
+  return out;
 }
 
 }  // namespace tarv::app

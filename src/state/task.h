@@ -26,6 +26,8 @@ struct UserMessage {
   std::optional<std::string> message_id;
   Message message;  // as it was written, for sending it again; empty when the engine told of it
 };
+// What the user wrote; for a message that the engine tells of, its pictures are found in its text.
+Message written_message(const UserMessage& prompt);
 struct AgentMessage {
   std::string text;
   std::optional<std::string> message_id;

@@ -1,6 +1,7 @@
 // What the window shows besides a task.
 #pragma once
 
+#include "src/state/media.h"
 #include "src/state/settings.h"
 #include "src/system/desktop.h"
 #include "src/system/updates.h"
@@ -32,14 +33,24 @@ struct WindowState {
     settings_open = extensions_open = attention_open = tides_open = crew_open = glide_open = false;
     open_menu = std::nullopt;
   }
+  // Something else than the conversation or a new task shows.
+  bool has_page() const {
+    return settings_open || extensions_open || attention_open || tides_open || crew_open || glide_open;
+  }
   std::vector<Route> back, forward;
   bool navigating = false;               // the history stays as it is
   std::optional<std::string> open_menu;  // the element id of the one open menu
   std::optional<ui::Point> menu_anchor;
-  std::optional<std::string> notice;  // the one message line
-  bool refocus_composer = false;      // with the next frame
+  std::optional<std::string> notice;  // the one message; it goes by itself
+  std::string timed_notice;           // whose time runs
+  ui::Task<> notice_timer;
+  bool refocus_composer = false;  // with the next frame
   ui::FocusHandle root_focus = ui::FocusHandle::create();
   bool show_shortcuts = false;
+  std::size_t greeting = 0;  // counts new tasks, to greet differently
+  std::size_t ideas = 0;     // the first one that shows
+  std::optional<MediaViewer> media;
+  ui::FocusHandle media_focus = ui::FocusHandle::create();
   UpdateState update;
   std::unique_ptr<process::Child> keep_awake;  // while a task works
   std::vector<ui::Subscription> subscriptions;

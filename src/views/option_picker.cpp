@@ -1,6 +1,7 @@
 #include "src/views/option_picker.h"
 
 #include "src/ui/widgets.h"
+#include "src/views/menus.h"
 
 namespace tarv::views {
 namespace {
@@ -51,17 +52,7 @@ std::optional<ui::Element> option_picker(TarvApp& app, const std::string& key, T
        .button = ui::dropdown_chip("chip-" + key, current ? current->name : option->current_value, open, cx),
        .open = open,
        .menu = [option, &key, &cx] { return menu_of(*option, key, cx); },
-       .toggle =
-           [weak = cx.weak(), &application = cx.app(), menu](ui::Window&) {
-             weak.update(application, [&](TarvApp& self, TarvApp::Cx& context) {
-               if (self.window.open_menu == menu) {
-                 self.window.open_menu = std::nullopt;
-               } else {
-                 self.window.open_menu = menu;
-               }
-               context.notify();
-             });
-           },
+       .toggle = toggle_menu(menu, cx),
        .upwards = upwards});
 }
 

@@ -11,13 +11,13 @@ TEST_F(OptionPicker, ChoosesAModelFromTheComposer) {
   EXPECT_EQ(test.text("chip-model"), "One");
   EXPECT_FALSE(test.has("chip-mode")) << "this session has none";
   test.click("chip-model");
-  ASSERT_TRUE(test.has("mi-model-a/two"));
+  ASSERT_TRUE(test.has("mm-a/two"));
   test.press("escape");
-  EXPECT_FALSE(test.has("mi-model-a/two"));
+  EXPECT_FALSE(test.has("mm-a/two"));
   test.click("chip-model");
   test.advance(400);
-  test.click("mi-model-a/two");
-  EXPECT_FALSE(test.has("mi-model-a/two"));
+  test.click("mm-a/two");
+  EXPECT_FALSE(test.has("mm-a/two"));
   EXPECT_EQ(test.text("chip-model"), "Two");
   EXPECT_THAT(json::toText(engines.back()->last("session/set_config_option")), testing::HasSubstr("a/two"));
 }

@@ -9,7 +9,7 @@ using namespace tarv;
 
 namespace {
 
-std::string out_folder;
+std::string out_folder, assets;
 
 constexpr const char* reply =
     R"(The lock file was **left behind** when the engine stopped between `open` and `flock`. I changed three things:
@@ -42,7 +42,8 @@ class Pictures : public app::DesktopTest {
  protected:
   Pictures() : DesktopTest(ui::make_qt_text()) {
     std::filesystem::create_directories(out_folder);
-    test.platform.assets_folder = TARV_ASSETS;
+    test.platform.assets_folder = assets;
+    test.platform.image_reader = ui::make_qt_images();
     start(views::main_window);
     test.run_until_idle();
   }
@@ -53,7 +54,7 @@ class Pictures : public app::DesktopTest {
     for (const char* theme : {"dark", "light"}) {
       test.app.set_global(theme::build_palette(theme::theme_named(theme)));
       test.advance(100);
-      ui::Surface surface(*test.text_system, TARV_ASSETS);
+      ui::Surface surface(*test.text_system, assets);
       surface.resize(size, scale);
       const ui::Rect all{0, 0, size.width, size.height};
       surface.paint(test.window->scene(), {&all, 1});
@@ -206,5 +207,12 @@ int main(int argc, char** argv) {
   testing::InitGoogleTest(&argc, argv);
   if (argc != 2) return std::fputs("window-pictures FOLDER\n", stderr), 2;
   out_folder = argv[1];
+  assets = out_folder + "/assets";
+  std::filesystem::create_directories(assets);
+  for (const auto& [name, from] :
+       {std::pair("icons", TARV_ASSETS "/icons"), std::pair("character", TARV_CHARACTERS)}) {
+    std::filesystem::remove(assets + "/" + name);
+    std::filesystem::create_symlink(from, assets + "/" + name);
+  }
   return RUN_ALL_TESTS();
 }

@@ -23,7 +23,18 @@ const Completion own_commands[] = {
     {Kind::mode, "goal", "Keep working until the goal is met"},
     {Kind::mode, "forge", "Full SDLC, delivered on verified results"},
     {Kind::new_task, "new", "Start a new task"},
+    {Kind::page, "settings", "Open settings"},
+    {Kind::page, "skills", "Manage skills"},
+    {Kind::page, "providers", "Connect a provider"},
+    {Kind::page, "shortcuts", "Keyboard shortcuts"},
 };
+
+app::SettingsPage page_of(std::string_view name) {
+  if (name == "skills") return app::SettingsPage::skills;
+  if (name == "providers") return app::SettingsPage::providers;
+  if (name == "shortcuts") return app::SettingsPage::shortcuts;
+  return app::SettingsPage::general;
+}
 
 // Read anew each time that a menu opens: it lives for as long as the menu shows.
 template <class T>
@@ -124,6 +135,10 @@ void complete(TarvApp& app, const Completion& choice, Cx& cx) {
     case Kind::new_task:
       app.set_composer_text("", cx);
       app.new_task(cx);
+      break;
+    case Kind::page:
+      app.set_composer_text("", cx);
+      app.open_settings(page_of(choice.name), cx);
       break;
     case Kind::command:
       complete_command(app, choice, cx);

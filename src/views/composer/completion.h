@@ -6,7 +6,7 @@
 namespace tarv::views {
 
 struct Completion {
-  enum class Kind : std::uint8_t { mode, new_task, command, skill, file };
+  enum class Kind : std::uint8_t { mode, new_task, page, command, skill, file };
   Kind kind = Kind::mode;
   std::string name, description;
 };

@@ -30,7 +30,10 @@ Element entry_row(const Completion& entry, std::size_t index, bool selected, Cx&
   out.on_click(cx.listener([entry](TarvApp& app, Cx& cx) { complete(app, entry, cx); }));
   if (entry.kind == Kind::file)
     out.child(icon(entry.name.ends_with('/') ? "folder" : "file", 14, theme.text_4));
-  out.child(Box().fixed().max_width(260).one_line().font_weight(500).child(label_of(entry)));
+  // Descriptions of commands stand below each other.
+  Box label;
+  label.fixed().min_width(entry.kind == Kind::file ? 0 : 116).max_width(260).one_line().font_weight(500);
+  out.child(label.child(label_of(entry)));
   return out.child(Box().fill_rest().one_line().color(theme.text_4).child(entry.description));
 }
 
@@ -38,17 +41,25 @@ Element entry_row(const Completion& entry, std::size_t index, bool selected, Cx&
 
 Element completion_menu(const TarvApp& app, const std::vector<Completion>& entries, const Window& window,
                         bool upwards, Cx& cx) {
-  const float highest = window.size().height < 620 ? 204 : 290;
-  Element menu = popover("completions", cx).width(460).max_height(highest).scroll_y();
+  Box list("completion-list");
+  list.max_height(window.size().height < 620 ? 176 : 264).scroll_y();
   const std::size_t selected = picked(app, entries.size());
   ScrollHandle scroll;
   scroll.scroll_to_item(selected);
-  for (std::size_t i = 0; i < entries.size(); i++) menu.child(entry_row(entries[i], i, i == selected, cx));
+  list.scroll_handle(scroll);
+  for (std::size_t i = 0; i < entries.size(); i++) list.child(entry_row(entries[i], i, i == selected, cx));
+  Element menu = popover("completions", cx).width(460).child(list);
+  menu.child(Box()
+                 .fixed()
+                 .padding({6, 10, 2, 10})
+                 .font_size(11)
+                 .color(theme_of(cx).text_5)
+                 .child("↑↓ Select   Enter / Tab Add   Esc Close"));
   Box place;
   place.absolute().size(0).left(0);
   upwards ? place.top(-8) : place.bottom(-8);
   return place.child(Anchored(upwards ? Corner::bottom_left : Corner::top_left,
-                              entrance("completions-in", menu.scroll_handle(scroll), upwards ? 8 : -8)));
+                              entrance("completions-in", menu, upwards ? 8 : -8)));
 }
 
 void hear_completion_keys(Element& composer, const std::vector<Completion>& entries, Cx& cx) {

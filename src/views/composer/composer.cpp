@@ -1,72 +1,56 @@
 #include "src/views/composer/composer.h"
 
-#include "native/paths.h"
 #include "src/store/db.h"
-#include "src/text/display.h"
 #include "src/text/i18n.h"
 #include "src/ui/unicode.h"
 #include "src/ui/widgets.h"
 #include "src/views/composer/completion.h"
+#include "src/views/composer/pickers.h"
 #include "src/views/option_picker.h"
 
 namespace tarv::views {
 
 using namespace ui;
 using app::TarvApp;
+using i18n::tr;
 using Cx = TarvApp::Cx;
 
 namespace {
 
 constexpr float column = 720;
 
-// A pill with a cross that takes it away.
-Element removable(const Id& id, const char* icon_name, const std::string& label, Color color, Fill fill,
-                  std::function<void(TarvApp&)> remove, Cx& cx) {
-  Box out(id);
-  out.row().height(26).fixed().max_width(260).padding({0, 5, 0, 9}).gap(5).align(Align::center).pill();
-  out.fill(fill).color(color).font_size(12);
-  if (icon_name) out.child(icon(icon_name, 13, color));
-  return out.child(Box().shrink(1).min_width(0).one_line().child(label))
-      .child(Box("remove-" + id)
-                 .size(16)
-                 .fixed()
-                 .center()
-                 .pill()
-                 .cursor(Cursor::pointer)
-                 .hover_style({.fill = theme_of(cx).overlay_2})
-                 .on_click(cx.listener(std::move(remove)))
-                 .child(icon("close", 9, color)));
-}
-
-const char* icon_of(const std::string& path) {
-  switch (words::media_kind_of_path(path)) {
-    case words::MediaKind::image:
-      return "image";
-    case words::MediaKind::video:
-      return "play";
-    case words::MediaKind::other:
-      break;
-  }
-  return "paperclip";
-}
-
-Element chips(const TarvApp& app, Cx& cx) {
+Element tag_pills(const TarvApp& app, Cx& cx) {
   const Theme& theme = theme_of(cx);
   Box out;
   out.row().wrap().gap(6);
   for (std::size_t i = 0; i < app.composer.tags.size(); i++) {
     const std::string& tag = app.composer.tags[i];
     const bool is_mode = tag.starts_with('/');
-    out.child(removable(
-        Id("ctag", i), nullptr, tag, is_mode ? theme.accent : theme.text_2,
-        is_mode ? theme.accent.with_alpha(0.13F) : theme.overlay_1,
-        [tag](TarvApp& app) { std::erase(app.composer.tags, tag); }, cx));
-  }
-  for (std::size_t i = 0; i < app.composer.attachments.size(); i++) {
-    const std::string& path = app.composer.attachments[i];
-    out.child(removable(
-        Id("att", i), icon_of(path), std::string(paths::name(path)), theme.text_2, theme.overlay_1,
-        [path](TarvApp& app) { std::erase(app.composer.attachments, path); }, cx));
+    const Color color = is_mode ? theme.accent : theme.text_2;
+    out.child(
+        Box(Id("ctag", i))
+            .row()
+            .height(24)
+            .fixed()
+            .padding({0, 5, 0, 9})
+            .gap(5)
+            .align(Align::center)
+            .pill()
+            .fill(is_mode ? theme.accent.with_alpha(0.13F) : theme.overlay_1)
+            .color(color)
+            .font_family(Family::mono)
+            .font_size(11.5F)
+            .font_weight(500)
+            .child(Text(tag).no_wrap())
+            .child(Box(Id("rm-ctag", i))
+                       .size(15)
+                       .fixed()
+                       .center()
+                       .pill()
+                       .cursor(Cursor::pointer)
+                       .hover_style({.fill = theme.overlay_2})
+                       .on_click(cx.listener([tag](TarvApp& app) { std::erase(app.composer.tags, tag); }))
+                       .child(icon("close", 8, color))));
   }
   return out;
 }
@@ -116,11 +100,34 @@ bool is_compact(const TarvApp& app, const Window& window) {
   const auto wanted = db::get_pref("compact_composer");
   if (wanted && wanted->boolean() == false) return false;
   const std::string& text = app.composer.input.read().content();
-  return app.composer.tags.empty() && app.composer.attachments.empty() && text.size() <= widest &&
-         !text.contains('\n');
+  return app.composer.tags.empty() && app.composer.attachments.empty() && !text.contains('\n') &&
+         text.size() <= widest;
 }
 
-Element footer(TarvApp& app, bool compact, bool upwards, Cx& cx) {
+// Until there is a model, what is missing for one.
+std::optional<Element> connect_pill(const TarvApp& app, Cx& cx) {
+  if (!app.engines.provider_missing) return std::nullopt;
+  const Theme& theme = theme_of(cx);
+  return Box("connect-provider-pill")
+      .row()
+      .height(28)
+      .fixed()
+      .padding_x(10)
+      .gap(5)
+      .align(Align::center)
+      .corner_radius(9)
+      .cursor(Cursor::pointer)
+      .fill(theme.overlay_1)
+      .hover_style({.fill = theme.overlay_2})
+      .font_size(12.5F)
+      .color(theme.text)
+      .on_click(
+          cx.listener([](TarvApp& app, Cx& cx) { app.open_settings(app::SettingsPage::providers, cx); }))
+      .child(icon("plug", 13, theme.accent))
+      .child(Text(tr("Connect a provider")).no_wrap());
+}
+
+Element footer(TarvApp& app, Window& window, bool compact, bool upwards, Cx& cx) {
   Box out;
   out.row().fixed().align(Align::center).gap(2).margin_left(-8);
   out.child(icon_button("attach", "plus", 17, cx).on_click(cx.listener(&TarvApp::pick_attachments)));
@@ -130,9 +137,10 @@ Element footer(TarvApp& app, bool compact, bool upwards, Cx& cx) {
     if (auto mode = option_picker(app, "mode", cx, upwards)) out.child(*mode);
     out.child(Box().fill_rest());
   }
-  for (const char* option : {"model", "thought_level"}) {
-    if (auto picker = option_picker(app, option, cx, upwards)) out.child(*picker);
-  }
+  auto model = model_picker(app, window, upwards, cx);
+  if (!model) model = connect_pill(app, cx);
+  if (model) out.child(*model);
+  if (auto context = context_pill(app, cx)) out.child(*context);
   return out.child(send_button(app, cx));
 }
 
@@ -154,15 +162,20 @@ Element composer(TarvApp& app, Window& window, bool upwards, Cx& cx) {
     hear_completion_keys(box, entries, cx);
     box.child(completion_menu(app, entries, window, upwards, cx));
   }
-  if (!app.composer.tags.empty() || !app.composer.attachments.empty()) box.child(chips(app, cx));
+  if (!app.composer.tags.empty()) box.child(tag_pills(app, cx));
+  if (std::vector<Element> tiles = attachment_tiles(app, cx); !tiles.empty())
+    box.child(Box().row().wrap().gap(8).align(Align::center).children(std::move(tiles)));
   if (!compact) box.child(Box().min_height(22).padding({0, 6, 0, 0}).child(ChildView(app.composer.input)));
-  box.child(footer(app, compact, upwards, cx));
+  box.child(footer(app, window, compact, upwards, cx));
 
   Box out;
   out.fixed().width(percent(100)).max_width(column).center_x().gap(6);
   const app::TaskState* task = app.work.active_thread();
+  if (auto plan = plan_strip(app, cx)) out.child(*plan);
   if (task && !task->queued.empty()) out.child(queued_row(*task, cx));
-  return out.child(box);
+  out.child(box);
+  if (!task || task->items.empty()) out.child(context_chips(app, upwards, cx));
+  return out;
 }
 
 }  // namespace tarv::views

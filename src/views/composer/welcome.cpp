@@ -1,6 +1,9 @@
 #include "src/text/i18n.h"
+#include "src/text/words.h"
+#include "src/ui/sprite.h"
 #include "src/ui/widgets.h"
 #include "src/views/composer/composer.h"
+#include "src/views/composer/ideas.h"
 
 namespace tarv::views {
 
@@ -12,17 +15,26 @@ using Cx = TarvApp::Cx;
 namespace {
 
 constexpr float widest = 664;
-constexpr std::size_t most_ideas = 3;
+constexpr std::size_t ideas_at_once = 3;
 
-Element headline(const std::string& text, bool compact) {
-  const float size = compact ? 26 : 34;
-  return Box()
-      .fixed()
-      .padding({0, 12, 10, 12})
-      .font_size(size)
-      .line_height(size + 12)
-      .font_weight(700)
-      .child(text);
+// As large as fits on one line, with the character beside it.
+Element headline(const std::string& text, bool compact, Window& window) {
+  const float room = compact ? 24 : 128, smallest = compact ? 24 : 26, largest = compact ? 29 : 38;
+  const float width = std::min(widest, window.size().width - 2 * room);
+  const float size =
+      std::clamp((width - room) / (static_cast<float>(words::count_chars(text)) * 0.54F), smallest, largest);
+  Box out;
+  out.row().fixed().align(Align::end).gap(12).padding_x(12);
+  out.child(Box("headline")
+                .fill_rest()
+                .padding({0, 0, 10, 0})
+                .font_size(size)
+                .line_height(size + 12)
+                .font_weight(700)
+                .child(text));
+  if (!compact)
+    out.child(Sprite({.id = "home-tarv", .key = "tarv-wave", .size = 150, .then = "tarv-idle"}, window));
+  return out;
 }
 
 Element project_card(const char* id, const char* icon_name, const std::string& title, const std::string& text,
@@ -63,14 +75,36 @@ Element idea(const project::TaskSuggestion& suggestion, std::size_t index, Cx& c
       .child(suggestion.title);
 }
 
+Element ideas(const TarvApp& app, Cx& cx) {
+  const Theme& theme = theme_of(cx);
+  Box out;
+  out.fixed().gap(2).padding_x(4);
+  const std::vector<project::TaskSuggestion> all = task_ideas(app);
+  for (std::size_t i = 0; i < ideas_at_once; i++)
+    out.child(idea(all[(app.window.ideas + i) % all.size()], i, cx));
+  return out.child(Box("more-ideas")
+                       .fixed()
+                       .align_self(Align::start)
+                       .padding({6, 12, 6, 12})
+                       .corner_radius(10)
+                       .cursor(Cursor::pointer)
+                       .font_size(13.5F)
+                       .font_weight(600)
+                       .color(theme.text_2)
+                       .hover_style({.color = theme.text})
+                       .on_click(cx.listener([](TarvApp& app) { app.window.ideas += ideas_at_once; }))
+                       .child(tr("More ideas")));
+}
+
 }  // namespace
 
 Element welcome(TarvApp& app, Window& window, Cx& cx) {
   const bool compact = window.size().height < 620;
   Box content;
   content.fixed().width(percent(100)).max_width(widest).center_x().gap(compact ? 7 : 13);
-  if (app.work.projects.empty()) {
-    content.child(headline(tr("What shall we make?"), compact));
+  const bool first_start = app.work.projects.empty();
+  content.child(headline(first_start ? tr("What shall we make?") : greeting(app), compact, window));
+  if (first_start) {
     content.child(Box()
                       .row()
                       .fixed()
@@ -79,19 +113,13 @@ Element welcome(TarvApp& app, Window& window, Cx& cx) {
                                           tr("Work on code you have"), &TarvApp::pick_folder, cx))
                       .child(project_card("np-new", "folder-add", tr("New project"),
                                           tr("Start from an empty folder"), &TarvApp::new_project, cx)));
-  } else {
-    content.child(headline(tr("What shall we work on?"), compact));
   }
   content.child(composer(app, window, false, cx));
-  Box ideas;
-  ideas.fixed().gap(2).padding_x(4);
-  const auto& suggestions = app.project.suggestions;
-  for (std::size_t i = 0; i < std::min(most_ideas, suggestions.size()); i++)
-    ideas.child(idea(suggestions[i], i, cx));
+  if (!first_start) content.child(ideas(app, cx));
   return Box("welcome-scroll")
       .scroll_y()
       .padding({compact ? 12.0F : 66.0F, 28, 24, 28})
-      .child(content.child(ideas));
+      .child(entrance("welcome-in-" + std::to_string(app.window.greeting), content, 8));
 }
 
 }  // namespace tarv::views

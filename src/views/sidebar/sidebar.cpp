@@ -12,21 +12,7 @@ using i18n::tr;
 namespace {
 
 Element entry(const char* id, const char* icon_name, const std::string& label, Cx& cx) {
-  const Theme& theme = theme_of(cx);
-  return Box(id)
-      .row()
-      .height(30)
-      .fixed()
-      .padding_x(8)
-      .gap(9)
-      .align(Align::center)
-      .corner_radius(9)
-      .cursor(Cursor::pointer)
-      .font_size(13)
-      .color(theme.text_2)
-      .hover_style({.fill = theme.overlay_1, .color = theme.text})
-      .child(icon(icon_name, 16.5F, theme.text_4))
-      .child(Box().fill_rest().one_line().child(label));
+  return menu_entry(id, icon_name, label, theme_of(cx).text_2, cx);
 }
 
 Element header(const TarvApp& app, Cx& cx) {
@@ -38,12 +24,6 @@ Element header(const TarvApp& app, Cx& cx) {
       .child(Box().fill_rest())
       .child(history_buttons(app, cx))
       .child(icon_button("collapse", "sidebar", 18, cx).on_click(cx.listener(toggle_sidebar)));
-}
-
-void open_search(TarvApp& app, MouseEvent&, Window& window, Cx& cx) {
-  app.sidebar.search_open = true;
-  window.focus(app.sidebar.search.read().focus_handle());
-  cx.notify();
 }
 
 void close_search(TarvApp& app, Cx& cx) {
@@ -68,7 +48,8 @@ Element search_box(const TarvApp& app, Cx& cx) {
       .on_escape(cx.listener(close_search))
       .child(icon("search", 16.5F, theme.text_5))
       .child(Box().fill_rest().child(ChildView(app.sidebar.search)))
-      .child(icon_button("search-close", "close", 12, cx).size(20).pill().on_click(cx.listener(close_search)));
+      .child(
+          icon_button("search-close", "close", 12, cx).size(20).pill().on_click(cx.listener(close_search)));
 }
 
 Element add_project_button(const TarvApp& app, Cx& cx) {
@@ -77,21 +58,14 @@ Element add_project_button(const TarvApp& app, Cx& cx) {
     return popover("addproj-pop", cx)
         .width(200)
         .child(entry("ap-open", "folder", tr("Open folder"), cx).on_click(cx.listener(&TarvApp::pick_folder)))
-        .child(
-            entry("ap-new", "folder-add", tr("New project"), cx).on_click(cx.listener(&TarvApp::new_project)));
-  };
-  const auto toggle = [weak = cx.weak(), &application = cx.app()](Window&) {
-    weak.update(application, [](TarvApp& self, Cx& cx) {
-      const bool open = self.window.open_menu == "addproj";
-      self.window.open_menu = open ? std::nullopt : std::optional<std::string>("addproj");
-      cx.notify();
-    });
+        .child(entry("ap-new", "folder-add", tr("New project"), cx)
+                   .on_click(cx.listener(&TarvApp::new_project)));
   };
   return dropdown({.id = "addproj",
                    .button = icon_button("addproj", "folder-add", 16.5F, cx).size(24).corner_radius(7),
                    .open = open,
                    .menu = menu,
-                   .toggle = toggle,
+                   .toggle = toggle_menu("addproj", cx),
                    .right = true});
 }
 
@@ -103,28 +77,35 @@ Element projects_header(const TarvApp& app, Cx& cx) {
       .fixed()
       .align(Align::center)
       .padding({16, 10, 2, 16})
-      .child(Box("toggle-projects")
-                 .row()
-                 .fill_rest()
-                 .align(Align::center)
-                 .gap(5)
-                 .cursor(Cursor::pointer)
-                 .hover_group("proj-hdr")
-                 .font_size(12)
-                 .color(theme.text_5)
-                 .hover_style({.color = theme.text_2})
-                 .on_click(cx.listener([](TarvApp& app, Cx& cx) {
-                   app.sidebar.projects_folded = !app.sidebar.projects_folded;
-                   cx.notify();
-                 }))
-                 .child(tr("Projects"))
-                 .child(icon(chevron, 10, theme.text_5)
-                            .hidden()
-                            .group_hover_style("proj-hdr", {.hidden = false})))
+      .child(
+          Box("toggle-projects")
+              .row()
+              .fill_rest()
+              .align(Align::center)
+              .gap(5)
+              .cursor(Cursor::pointer)
+              .hover_group("proj-hdr")
+              .font_size(12)
+              .color(theme.text_5)
+              .hover_style({.color = theme.text_2})
+              .on_click(cx.listener([](TarvApp& app, Cx& cx) {
+                app.sidebar.projects_folded = !app.sidebar.projects_folded;
+                cx.notify();
+              }))
+              .child(tr("Projects"))
+              .child(
+                  icon(chevron, 10, theme.text_5).hidden().group_hover_style("proj-hdr", {.hidden = false})))
       .child(add_project_button(app, cx));
 }
 
 }  // namespace
+
+void search_tasks(TarvApp& app, Window& window, Cx& cx) {
+  if (!app.sidebar.shown) toggle_sidebar(app, cx);
+  app.sidebar.search_open = true;
+  window.focus(app.sidebar.search.read().focus_handle());
+  cx.notify();
+}
 
 void toggle_sidebar(TarvApp& app, Cx& cx) {
   app.sidebar.shown = !app.sidebar.shown;
@@ -133,8 +114,7 @@ void toggle_sidebar(TarvApp& app, Cx& cx) {
 }
 
 Element history_buttons(const TarvApp& app, Cx& cx) {
-  const bool can_leave =
-      app.window.settings_open || app.window.extensions_open || app.window.attention_open;
+  const bool can_leave = app.window.has_page();
   const bool back = can_leave || !app.window.back.empty();
   return Box()
       .row()
@@ -152,9 +132,10 @@ Element sidebar(TarvApp& app, Cx& cx) {
   Box entries;
   entries.fixed().gap(2).padding_x(8);
   entries.child(entry("new", "compose", tr("New task"), cx).on_click(cx.listener(&TarvApp::new_task)));
-  entries.child(app.sidebar.search_open
-                    ? search_box(app, cx)
-                    : entry("search", "search", tr("Search"), cx).on_click(cx.listener(open_search)));
+  const auto open =
+      cx.listener([](TarvApp& app, MouseEvent&, Window& window, Cx& cx) { search_tasks(app, window, cx); });
+  entries.child(app.sidebar.search_open ? search_box(app, cx)
+                                        : entry("search", "search", tr("Search"), cx).on_click(open));
   Box threads("threads");
   threads.fill_rest().scroll_y().scroll_handle(app.sidebar.scroll);
   if (!app.sidebar.projects_folded) threads.child(task_list(app, cx));

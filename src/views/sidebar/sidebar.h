@@ -10,6 +10,8 @@ inline constexpr float sidebar_width = 260;
 ui::Element sidebar(app::TarvApp& app, app::TarvApp::Cx& cx);
 // Back and forward; the title bar has them while the sidebar is hidden.
 ui::Element history_buttons(const app::TarvApp& app, app::TarvApp::Cx& cx);
+// The search for tasks, ready to type in.
+void search_tasks(app::TarvApp& app, ui::Window& window, app::TarvApp::Cx& cx);
 void toggle_sidebar(app::TarvApp& app, app::TarvApp::Cx& cx);
 
 }  // namespace tarv::views

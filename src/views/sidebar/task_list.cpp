@@ -16,10 +16,7 @@ namespace {
 constexpr std::size_t few_tasks = 5;  // of a project, until the user asks for more
 
 bool is_open(const TarvApp& app, const std::string& id) {
-  const app::WindowState& window = app.window;
-  const bool has_page = window.settings_open || window.attention_open || window.tides_open ||
-                        window.crew_open || window.glide_open;
-  return !has_page && app.work.open_session == id;
+  return !app.window.has_page() && app.work.open_session == id;
 }
 
 bool is_running(const TarvApp& app, const std::string& id) {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "src/ui/widgets.h"
-#include "src/views/own_click.h"
+#include "src/views/menus.h"
 
 namespace tarv::views {
 

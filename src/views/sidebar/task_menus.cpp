@@ -11,8 +11,8 @@ using i18n::tr;
 
 namespace {
 
-constexpr std::array project_icons{"folder",  "terminal", "cube", "globe", "code",   "sliders",
-                                   "file",    "laptop",   "chat", "book",  "puzzle", "user"};
+constexpr std::array project_icons{"folder", "terminal", "cube", "globe", "code",   "sliders",
+                                   "file",   "laptop",   "chat", "book",  "puzzle", "user"};
 constexpr std::array<std::uint32_t, 7> project_colors{0,        0xe8e8e8, 0xf9452c, 0xf2a93b,
                                                       0x5aa9e6, 0xb38cf0, 0xf07ab8};
 
@@ -20,23 +20,6 @@ void close_menu(TarvApp& app) {
   app.window.open_menu = std::nullopt;
   app.window.menu_anchor = std::nullopt;
   app.sidebar.renaming = std::nullopt;
-}
-
-Element item(const char* id, const char* icon_name, const std::string& label, Color color, Cx& cx) {
-  return Box(id)
-      .row()
-      .height(30)
-      .fixed()
-      .padding_x(8)
-      .gap(9)
-      .align(Align::center)
-      .corner_radius(8)
-      .cursor(Cursor::pointer)
-      .font_size(13)
-      .color(color)
-      .hover_style({.fill = theme_of(cx).overlay_1})
-      .child(icon(icon_name, 15.5F, color))
-      .child(Text(label).no_wrap());
 }
 
 // At the pointer, or below the button that the menu belongs to.
@@ -63,10 +46,11 @@ Element icon_choices(const std::string& path, const std::string& chosen, Cx& cx)
                   .cursor(Cursor::pointer)
                   .fill(is_chosen ? theme.overlay_2 : Color())
                   .hover_style({.fill = theme.overlay_1})
-                  .on_click(own_click(cx, [path, name](TarvApp& app, Cx&) {
-                    const auto saved = db::set_project_style(path, name, std::nullopt);
-                    if (!saved) app.window.notice = saved.error();
-                  }))
+                  .on_click(own_click(cx,
+                                      [path, name](TarvApp& app, Cx&) {
+                                        const auto saved = db::set_project_style(path, name, std::nullopt);
+                                        if (!saved) app.window.notice = saved.error();
+                                      }))
                   .child(icon(name, 18, is_chosen ? theme.text : theme.text_4)));
   }
   return out;
@@ -84,10 +68,11 @@ Element color_choices(const std::string& path, std::uint32_t chosen, Cx& cx) {
                   .pill()
                   .cursor(Cursor::pointer)
                   .fill(chosen == color ? theme.overlay_3 : Color())
-                  .on_click(own_click(cx, [path, color](TarvApp& app, Cx&) {
-                    const auto saved = db::set_project_style(path, std::nullopt, color);
-                    if (!saved) app.window.notice = saved.error();
-                  }))
+                  .on_click(own_click(cx,
+                                      [path, color](TarvApp& app, Cx&) {
+                                        const auto saved = db::set_project_style(path, std::nullopt, color);
+                                        if (!saved) app.window.notice = saved.error();
+                                      }))
                   .child(Box().size(12).pill().fill(color ? rgb(color) : theme.text_4)));
   }
   return out;
@@ -103,9 +88,8 @@ Element rename_row(const TarvApp& app, Cx& cx) {
 
 void start_renaming(TarvApp& app, const ProjectGroup& project, Window& window, Cx& cx) {
   app.sidebar.renaming = project.path;
-  app.sidebar.rename_input.update(cx, [&](TextInput& input, const TextInput::Cx& cx) {
-    input.set_text(project.name, cx);
-  });
+  app.sidebar.rename_input.update(
+      cx, [&](TextInput& input, const TextInput::Cx& cx) { input.set_text(project.name, cx); });
   window.focus(app.sidebar.rename_input.read().focus_handle());
   cx.notify();
 }
@@ -120,13 +104,13 @@ Element project_menu(const TarvApp& app, const ProjectGroup& project, Cx& cx) {
   if (app.sidebar.renaming == path) menu.child(rename_row(app, cx));
   menu.child(icon_choices(path, style.icon.value_or("folder"), cx));
   menu.child(color_choices(path, style.color, cx));
-  menu.child(item("pm-rename", "edit", tr("Rename"), color, cx)
+  menu.child(menu_entry("pm-rename", "edit", tr("Rename"), color, cx)
                  .on_click(cx.listener([project](TarvApp& app, MouseEvent& event, Window& window, Cx& cx) {
                    event.stop_propagation();
                    start_renaming(app, project, window, cx);
                  })));
-  menu.child(item("pm-pin", style.pinned ? "pin-off" : "pin",
-                  style.pinned ? tr("Unpin") : tr("Pin to top"), color, cx)
+  menu.child(menu_entry("pm-pin", style.pinned ? "pin-off" : "pin",
+                        style.pinned ? tr("Unpin") : tr("Pin to top"), color, cx)
                  .on_click(own_click(cx, [path, pin = !style.pinned](TarvApp& app, Cx& cx) {
                    close_menu(app);
                    const auto saved = db::set_project_pinned(path, pin);
@@ -134,13 +118,13 @@ Element project_menu(const TarvApp& app, const ProjectGroup& project, Cx& cx) {
                    app.refresh_threads(cx);
                  })));
   if (!app.archivable_tasks(project).empty()) {
-    menu.child(item("pm-archive", "archive", tr("Archive chats"), color, cx)
+    menu.child(menu_entry("pm-archive", "archive", tr("Archive chats"), color, cx)
                    .on_click(own_click(cx, [path](TarvApp& app, Cx& cx) {
                      close_menu(app);
                      app.archive_project(path, cx);
                    })));
   }
-  menu.child(item("pm-hide", "trash", tr("Remove from sidebar"), color, cx)
+  menu.child(menu_entry("pm-hide", "trash", tr("Remove from sidebar"), color, cx)
                  .on_click(own_click(cx, [path](TarvApp& app, Cx& cx) {
                    close_menu(app);
                    app.hide_project(path, cx);
@@ -155,7 +139,7 @@ Element task_menu(const TarvApp& app, const std::string& id, Cx& cx) {
   Element menu = popover("thread-ctx-menu", cx).width(188);
   const auto add = [&](const char* item_id, const char* icon_name, const std::string& label,
                        void (TarvApp::*act)(const std::string&, Cx&)) {
-    menu.child(item(item_id, icon_name, label, theme.text_2, cx)
+    menu.child(menu_entry(item_id, icon_name, label, theme.text_2, cx)
                    .on_click(own_click(cx, [id, act](TarvApp& app, Cx& cx) {
                      close_menu(app);
                      (app.*act)(id, cx);
@@ -170,9 +154,9 @@ Element task_menu(const TarvApp& app, const std::string& id, Cx& cx) {
   if (asks) {
     add("tm-delete", "trash", tr("Delete?"), &TarvApp::delete_task);
   } else {
-    menu.child(
-        item("tm-delete", "trash", tr("Delete"), theme.text_2, cx)
-            .on_click(own_click(cx, [id](TarvApp& app, Cx&) { app.window.open_menu = menu_delete_key + id; })));
+    menu.child(menu_entry("tm-delete", "trash", tr("Delete"), theme.text_2, cx)
+                   .on_click(own_click(
+                       cx, [id](TarvApp& app, Cx&) { app.window.open_menu = menu_delete_key + id; })));
   }
   return placed(app, "thread-ctx-menu", menu, cx);
 }

@@ -3,6 +3,7 @@
 #include "src/text/i18n.h"
 #include "src/ui/unicode.h"
 #include "src/views/markdown/markdown.h"
+#include "src/views/media/media.h"
 #include "src/views/transcript/parts.h"
 
 namespace tarv::views {
@@ -14,47 +15,20 @@ namespace {
 
 constexpr float bubble_width = 520;
 
-// "![Image](file:///home/ada/cat.png)", as prompts carry their pictures.
-std::string media_path(std::string_view line) {
-  line = trim_white_space(line);
-  const std::size_t start = line.find("](");
-  if (!line.starts_with("![") || !line.ends_with(')') || start == std::string_view::npos) return {};
-  std::string path = words::file_url_to_path(line.substr(start + 2, line.size() - start - 3));
-  return words::media_kind_of_path(path) == words::MediaKind::other ? "" : path;
-}
-
-// The prompt as it was written; for one that the engine tells of, its pictures are found in its text.
-app::Message written(const app::UserMessage& prompt) {
-  if (!prompt.message.is_empty()) return prompt.message;
-  app::Message out;
-  for (std::size_t at = 0; at < prompt.text.size();) {
-    const std::size_t end = std::min(prompt.text.size(), prompt.text.find('\n', at));
-    const std::string line = prompt.text.substr(at, end - at);
-    if (std::string path = media_path(line); !path.empty()) {
-      out.attachments.push_back(std::move(path));
-    } else {
-      out.text += line + "\n";
-    }
-    at = end + 1;
-  }
-  out.text = trim_white_space(out.text);
-  return out;
-}
-
-Element attachment(const std::string& path, bool alone, const Theme& theme) {
-  Box tile;
-  tile.fixed().corner_radius(14).clip().fill(theme.surface_3);
-  const words::MediaKind kind = words::media_kind_of_path(path);
-  if (kind == words::MediaKind::image)
-    return tile.width(alone ? 240 : 84).height(alone ? 160 : 84).child(Image(path, Fit::cover).full_size());
-  return tile.row()
+Element file_tile(const std::string& path, Cx& cx) {
+  const Theme& theme = theme_of(cx);
+  return Box()
+      .row()
+      .fixed()
       .align(Align::center)
       .gap(6)
       .padding({8, 12, 8, 12})
+      .corner_radius(14)
+      .fill(theme.surface_3)
       .font_size(12.5F)
       .color(theme.text_2)
-      .child(icon(kind == words::MediaKind::video ? "play" : "file", 13, theme.text_4))
-      .child(path.substr(path.rfind('/') + 1));
+      .child(icon("file", 13, theme.text_4))
+      .child(Text(path.substr(path.rfind('/') + 1)).no_wrap());
 }
 
 // The buttons below a message; they take their place always, so that nothing moves.
@@ -122,17 +96,19 @@ const app::UserMessage* prompt_before(const app::TaskState& task, std::size_t it
 Element user_row(const RowPlace& place, Cx& cx) {
   const Theme& theme = theme_of(cx);
   const std::size_t index = place.row.items.front();
-  const app::Message prompt = written(std::get<app::UserMessage>(place.task.items[index]));
+  const app::Message prompt = app::written_message(std::get<app::UserMessage>(place.task.items[index]));
   const std::string group = Id("u", index);
   Box out;
   out.align(Align::end).gap(6).hover_group(group);
-  if (!prompt.attachments.empty()) {
-    Box strip;
-    strip.row().wrap().justify(Justify::end).gap(6).max_width(bubble_width);
-    for (const std::string& path : prompt.attachments)
-      strip.child(attachment(path, prompt.attachments.size() == 1, theme));
-    out.child(std::move(strip));
+  std::vector<std::string> media;
+  Box files;
+  files.row().wrap().justify(Justify::end).gap(6).max_width(bubble_width);
+  for (const std::string& path : prompt.attachments) {
+    const bool is_file = words::media_kind_of_path(path) == words::MediaKind::other;
+    is_file ? (void)files.child(file_tile(path, cx)) : media.push_back(path);
   }
+  if (!media.empty()) out.child(message_media(media, index, cx));
+  if (media.size() < prompt.attachments.size()) out.child(files);
   std::string shown;
   for (const std::string& tag : prompt.tags) shown += tag + " ";
   shown += prompt.text;
@@ -175,8 +151,9 @@ Element reply_row(const RowPlace& place, Cx& cx) {
       message_button(Id("ac", index), "copy", cx).on_click(copy_text_on_click(std::string(reply.text))));
   if (prompt) {
     buttons.child(message_button(Id("ar", index), "retry", cx)
-                      .on_click(cx.listener(
-                          [again = written(*prompt)](TarvApp& app, Cx& cx) { app.send_apart(again, cx); })));
+                      .on_click(cx.listener([again = app::written_message(*prompt)](TarvApp& app, Cx& cx) {
+                        app.send_apart(again, cx);
+                      })));
   }
   return out.child(buttons);
 }

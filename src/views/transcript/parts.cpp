@@ -9,7 +9,26 @@ namespace tarv::views {
 using namespace ui;
 using app::TarvApp;
 
-Element row_element(const TarvApp& app, const RowPlace& place, Cx& cx) {
+namespace {
+
+// The match of the find bar stands out, and comes into sight.
+Element highlighted(const TarvApp& app, Element row, Cx& cx) {
+  constexpr float below_top = 28;
+  const auto reveal = [scroll = app.chat.scroll, wants = app.find.wants_place](Rect bounds, Window& window) {
+    if (!std::exchange(*wants, false)) return;
+    scroll.set_offset({0, scroll.offset().y - (bounds.y - scroll.viewport().y - below_top)});
+    window.redraw();
+  };
+  return Box("found")
+      .margin(-6, -10, -6, -10)
+      .padding({6, 10, 6, 10})
+      .corner_radius(14)
+      .fill(theme_of(cx).accent_soft)
+      .child(Canvas(reveal, {}).absolute().inset(0, 0, 0, 0))
+      .child(std::move(row));
+}
+
+Element plain_row(const TarvApp& app, const RowPlace& place, Cx& cx) {
   if (place.row.kind == Row::Kind::explore) return explore_row(app, place, cx);
   if (place.row.kind == Row::Kind::activity) return activity_row(app, place, cx);
   const app::ChatItem& item = place.task.items[place.row.items.front()];
@@ -21,6 +40,15 @@ Element row_element(const TarvApp& app, const RowPlace& place, Cx& cx) {
   if (const auto* plan = std::get_if<app::PlanItem>(&item)) return plan_row(*plan, cx);
   if (const auto* notice = std::get_if<app::NoticeItem>(&item)) return notice_row(*notice, cx);
   return error_row(std::get<app::ErrorItem>(item), cx);
+}
+
+}  // namespace
+
+Element row_element(const TarvApp& app, const RowPlace& place, Cx& cx) {
+  Element row = plain_row(app, place, cx);
+  const bool is_found = app.find.open && app.find.task == place.task.id &&
+                        place.row.kind == Row::Kind::item && app.find.item == place.row.items.front();
+  return is_found ? highlighted(app, std::move(row), cx) : row;
 }
 
 Element indented(const Theme& theme) {

@@ -14,7 +14,7 @@ using i18n::tr_args;
 
 namespace {
 
-constexpr std::size_t turns_at_once = 12;
+constexpr std::size_t turns_at_once = app::ChatState::turns_at_once;
 
 // A block of the list. It is built when it comes into sight.
 struct Entry {
@@ -150,6 +150,21 @@ void tell_list(app::ChatState& chat, const std::string& task, const std::vector<
   update_blocks(chat.rows, chat.row_keys, std::move(keys));
 }
 
+bool holds(const Row& row, std::size_t item) {
+  if (row.kind == Row::Kind::work)
+    return std::ranges::any_of(row.work, [&](const Row& inner) { return holds(inner, item); });
+  return std::ranges::find(row.items, item) != row.items.end();
+}
+
+// The find bar has gone to a message that may not be built yet.
+void show_found(const TarvApp& app, const Outline& outline) {
+  if (!app.find.item || !std::exchange(*app.find.wants_row, false)) return;
+  const auto row =
+      std::ranges::find_if(outline.rows, [&](const Row& row) { return holds(row, *app.find.item); });
+  const auto index = static_cast<std::size_t>(row - outline.rows.begin()) + (outline.hidden > 0 ? 1 : 0);
+  if (row != outline.rows.end()) app.chat.scroll.scroll_to_item(index);
+}
+
 }  // namespace
 
 Element transcript(TarvApp& app, Cx& cx) {
@@ -158,9 +173,11 @@ Element transcript(TarvApp& app, Cx& cx) {
   const auto shown = app.chat.shown_turns.find(task->id);
   const std::size_t turns = shown == app.chat.shown_turns.end() ? turns_at_once : shown->second;
   auto entries = std::make_shared<std::vector<Entry>>();
-  add_rows(*task, std::make_shared<const Outline>(outline_of(*task, turns)), *entries);
+  const auto outline = std::make_shared<const Outline>(outline_of(*task, turns));
+  add_rows(*task, outline, *entries);
   add_state(*task, *entries);
   tell_list(app.chat, task->id, *entries);
+  show_found(app, *outline);
 
   return BlockList(
       "transcript", app.chat.rows,
