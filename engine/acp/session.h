@@ -31,6 +31,9 @@ struct AcpSession : RunBase {
   std::atomic<PermissionMode> permissionMode = PermissionMode::automatic;  // both
   std::string clientInstructions;                                          // for the model; may be empty
 
+  std::vector<McpServerConfig> mcpServers;     // that the client brings, beside the user's
+  std::unique_ptr<McpQuestions> mcpQuestions;  // used by the tools
+
   bool restarted = false;           // tarv has stopped since its last turn
   std::unique_ptr<RunTools> tools;  // from the first prompt on
   ProviderMemory memory;

@@ -110,7 +110,7 @@ struct ToolContext {
   ImageCatalog* images = nullptr;
   ShellSessionRegistry* shellSessions = nullptr;
   MonitorRegistry* monitors = nullptr;
-  ToolboxHost* toolbox = nullptr;
+  const ToolboxHost* toolbox = nullptr;
   McpToolbox* mcp = nullptr;
   SkillCatalog* skills = nullptr;
   SubagentService* subagents = nullptr;

@@ -9,17 +9,19 @@
 #include "engine/tools/dispatch.h"
 #include "engine/tools/rows.h"
 #include "engine/tools/staged_file.h"
+#include "engine/tools/toolbox.h"
 
 namespace tarv {
 namespace {
 
-// LATER: the toolbox, which holds those that the settings offer on demand only.
-std::vector<ToolDef> toolsFor(const RunTools::Setup& setup) {
+// LATER: the toolbox also holds those that the settings offer on demand only.
+std::vector<ToolDef> toolsFor(const RunTools::Setup& setup, bool toolbox) {
   std::vector<ToolDef> tools{toolRows::readFile,  toolRows::editFile,  toolRows::writeFile,
                              toolRows::globFiles, toolRows::grepFiles, toolRows::folderTree,
                              shell::toolRow()};
   if (setup.session) tools.push_back(toolRows::readToolResult);
   if (setup.session && setup.agentName.empty()) tools.push_back(toolRows::subagent);
+  if (toolbox) tools.push_back(toolRows::toolbox);
   std::erase_if(tools, [&](const ToolDef& tool) { return ToolDef::find(setup.hostTools, tool.name()); });
   std::ranges::copy(setup.hostTools, std::back_inserter(tools));
   return tools;
@@ -29,7 +31,14 @@ std::vector<ToolDef> toolsFor(const RunTools::Setup& setup) {
 
 RunTools::RunTools(const Setup& setup)
     : base_(setup.base),
-      tools_(toolsFor(setup)),
+      ownMcp_(setup.mcp ? nullptr
+                        : RunMcp::open(base_, setup.mcpServers, setup.questions,
+                                       [this](std::string_view tool) {
+                                         return !permissions_.neverAllows(tool, permissionMode());
+                                       })),
+      mcp_(setup.mcp ? setup.mcp : ownMcp_.get()),
+      tools_(toolsFor(setup, mcp_ != nullptr)),
+      toolbox_({.tools = tools_, .hostTools = {}, .menu = {}, .mcp = mcp_}),
       reviewer_(base_),
       permissions_({.rules = base_.settings.permissionRules,
                     .workspace = base_.settings.workspace,
@@ -56,6 +65,8 @@ RunTools::RunTools(const Setup& setup)
   context_.limits.commandMs = setup.commandLimitMs;
   context_.reads = &reads_;
   context_.shellSessions = &shellSessions_;
+  context_.toolbox = &toolbox_;
+  context_.mcp = mcp_;
   if (sessions::Session* session = setup.session) {
     context_.sessionId = session->id();
     context_.sessionFolder = session->toolFolder();
@@ -82,13 +93,24 @@ ProjectInstructions RunTools::beginTurn(std::span<const ConversationFrame> histo
   return rules_->beginTurn(history);
 }
 
+compaction::MenuContents RunTools::toolboxMenu() const {
+  compaction::MenuContents menu{
+      .limit = base_.settings.contextLimits[static_cast<std::size_t>(ContextLimitKind::skillCatalog)]};
+  if (!mcp_) return menu;
+  for (std::string& server : mcp_->servers())
+    menu.entries.push_back({.kind = compaction::MenuEntry::Kind::mcpServer, .name = std::move(server)});
+  return menu;
+}
+
 FoundRules RunTools::projectRules(const std::vector<CallTarget>& targets) {
   return rules_ ? rules_->load(targets) : FoundRules();
 }
 
-// The command behind the session that a shell call waits for or stops.
+// What a call is about, where its arguments don't say it: the command behind the session that a shell call
+// waits for or stops, the tool of an MCP server.
 std::optional<std::string> RunTools::sessionTitle(const ToolCall& call) const {
   const ToolDef* tool = ToolDef::find(tools_, call.name);
+  if (tool && tool->kind == ToolKind::toolbox) return mcp_->titleOf(toolbox::unwrapRunCall(call).name);
   if (!tool || tool->kind != ToolKind::command) return std::nullopt;
   const auto arguments = json::parse(call.arguments);
   const std::string* id = arguments ? json::stringMember(*arguments, "session_id") : nullptr;

@@ -6,6 +6,7 @@
 #include "engine/conversation/tool_context.h"
 #include "engine/permissions/session_permissions.h"
 #include "engine/run/run_base.h"
+#include "engine/run/run_mcp.h"
 #include "engine/run/safety_reviewer.h"
 #include "engine/sessions/session.h"
 #include "engine/shell/sessions.h"
@@ -23,6 +24,9 @@ class RunTools : public TurnTools {
     std::optional<std::uint64_t> commandLimitMs = {};
     std::span<const ToolDef> hostTools = {};  // carried out by the client, in place of ours of the same names
     std::string agentName = {};               // of a subagent, which starts none itself
+    std::vector<McpServerConfig> mcpServers = {};  // that the client names, before those of the settings
+    McpQuestions* questions = nullptr;             // lent; null: nobody answers what MCP servers ask
+    RunMcp* mcp = nullptr;  // of the agent that started this one: they share the servers
   };
   explicit RunTools(const Setup& setup);
 
@@ -32,6 +36,7 @@ class RunTools : public TurnTools {
   // Commands that go on in the background; they end with this.
   std::vector<std::string> runningCommands() const { return shellSessions_.running(); }
   const SafetyReviewer& reviewer() const { return reviewer_; }
+  RunMcp* mcp() const { return mcp_; }  // null without MCP servers
 
   // While a prompt runs: who carries out the calls of the subagent tool. Null: nobody.
   void useSubagents(SubagentService* service) { context_.subagents = service; }
@@ -41,6 +46,7 @@ class RunTools : public TurnTools {
   }
 
   std::span<const ToolDef> offered() const override { return offered_; }
+  compaction::MenuContents toolboxMenu() const override;
   std::string_view workspace() const override { return base_.settings.workspace; }
   std::string describeCall(const ToolCall& call) override;
   std::optional<std::string> refusal(const ToolCall& call) override;
@@ -76,7 +82,10 @@ class RunTools : public TurnTools {
   std::optional<std::string> sessionTitle(const ToolCall& call) const;
 
   const RunBase& base_;
+  const std::unique_ptr<RunMcp> ownMcp_;
+  RunMcp* const mcp_;  // null without MCP servers
   const std::vector<ToolDef> tools_;
+  const ToolboxHost toolbox_;
   std::vector<ToolDef> offered_;
   SafetyReviewer reviewer_;
   SessionPermissions permissions_;
@@ -84,7 +93,7 @@ class RunTools : public TurnTools {
   ReadRegistry reads_;
   ShellSessionRegistry shellSessions_;
   bool numbered_ = false;  // its ids go on behind the conversation's
-  ToolContext context_;  // what all calls have in common
+  ToolContext context_;    // what all calls have in common
 };
 
 }  // namespace tarv

@@ -134,8 +134,9 @@ Result<> SubagentRun::prepare() {
   }
   if (!tools_) {
     tools_ = std::make_unique<SubagentTools>(
-        RunTools::Setup{.base = base_, .session = session_.get(), .agentName = plan_.name}, lead_, team_,
-        requests_);
+        RunTools::Setup{
+            .base = base_, .session = session_.get(), .agentName = plan_.name, .mcp = lead_.mcp()},
+        lead_, team_, requests_);
   }
   return {};
 }

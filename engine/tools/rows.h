@@ -14,6 +14,8 @@ ParsedCall parseEditFile(ToolContext& context, std::string_view arguments);
 ParsedCall parseFolderTree(ToolContext& context, std::string_view arguments);
 ParsedCall parseReadToolResult(ToolContext& context, std::string_view arguments);
 ParsedCall parseSubagent(ToolContext& context, std::string_view arguments);
+ParsedCall parseToolbox(ToolContext& context, std::string_view arguments);
+std::optional<ActivityLabels> describeToolbox(const json::Value& arguments);
 std::optional<ActivityLabels> describeReadToolResult(const json::Value& arguments);
 
 }  // namespace tarv::tools
@@ -105,6 +107,15 @@ inline constexpr ToolDef subagent{
     .activity = ToolActivity::subagent,
     .summaryField = SummaryField::action,
     .parse = tools::parseSubagent,
+};
+inline constexpr ToolDef toolbox{
+    .text = &toolTexts::toolbox,
+    .subjectLabel = "a skill or tool",
+    .present = "Using",
+    .past = "Used",
+    .kind = ToolKind::toolbox,
+    .parse = tools::parseToolbox,
+    .describe = tools::describeToolbox,
 };
 
 }  // namespace tarv::toolRows

@@ -17,17 +17,20 @@ std::optional<json::Value> objectArgumentValue(const json::Value& value) {
 
 }  // namespace
 
+// Some models fill in every field: null and "" stand for nothing.
 std::optional<toolbox::RunCall> toolbox::parseCall(std::string_view toolName, std::string_view arguments) {
   if (toolName != "toolbox") return std::nullopt;
   const auto parsed = json::parseObject(arguments);
   if (!parsed) return std::nullopt;
   for (const char* other : {"open", "search", "resource", "server", "offset", "kind", "limit", "cursor"}) {
-    if (parsed->find(other)) return std::nullopt;
+    const json::Value* value = parsed->find(other);
+    const bool filledIn = value && (value->isNull() || (value->string() && value->string()->empty()));
+    if (value && !filledIn) return std::nullopt;
   }
   const std::string* target = json::stringMember(*parsed, "run");
   if (!target || text::trim(*target).empty()) return std::nullopt;
   RunCall call{*target, "{}"};
-  if (const json::Value* inner = parsed->find("arguments")) {
+  if (const json::Value* inner = parsed->find("arguments"); inner && !inner->isNull()) {
     const auto object = objectArgumentValue(*inner);
     if (!object) return std::nullopt;
     call.arguments = json::toText(*object);

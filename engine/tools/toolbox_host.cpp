@@ -15,7 +15,7 @@ bool holds(const std::vector<std::string>& names, std::string_view name) {
 
 }  // namespace
 
-Result<TwoFormText> ToolboxHost::run(std::string_view name) const {
+Result<TwoFormText> ToolboxHost::run(std::string_view name, const ToolContext& context) const {
   if (name == "toolbox") return TwoFormText{"toolbox can't run toolbox.", {}};
   if (const ToolDef* tool = ToolDef::find(contents_.tools, name)) {
     if (tool->kind == ToolKind::hostTool) return toolbox::hostToolMessage(name);
@@ -23,7 +23,7 @@ Result<TwoFormText> ToolboxHost::run(std::string_view name) const {
   }
   if (!isMcpName(name) && holds(contents_.hostTools, name)) return toolbox::hostToolMessage(name);
   if (contents_.mcp) {
-    if (auto found = TRY(contents_.mcp->find(name))) {
+    if (auto found = TRY(contents_.mcp->find(name, context))) {
       if (!found->answer.empty()) return TwoFormText{std::move(found->answer), {}};
       return TwoFormText::naming("{} is available now; run it again with toolbox.", name);
     }
@@ -32,7 +32,8 @@ Result<TwoFormText> ToolboxHost::run(std::string_view name) const {
   return toolbox::notFoundMessage(name);
 }
 
-Result<std::optional<ToolboxHost::Opened>> ToolboxHost::open(std::string_view name) const {
+Result<std::optional<ToolboxHost::Opened>> ToolboxHost::open(std::string_view name,
+                                                             const ToolContext& context) const {
   if (name == "toolbox") return std::nullopt;
   if (const ToolDef* tool = ToolDef::find(contents_.tools, name)) {
     if (!tool->builtIn || !holds(contents_.menu, name)) return std::nullopt;
@@ -42,7 +43,7 @@ Result<std::optional<ToolboxHost::Opened>> ToolboxHost::open(std::string_view na
     return opened;
   }
   if (!contents_.mcp) return std::nullopt;
-  if (auto found = TRY(contents_.mcp->find(name))) {
+  if (auto found = TRY(contents_.mcp->find(name, context))) {
     if (!found->answer.empty()) return Opened{{std::move(found->answer), {}}, true};
     if (!contents_.mcp->mayOpen(name)) return std::nullopt;
     return Opened{{std::move(found->definition), {}}};

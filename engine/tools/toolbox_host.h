@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/conversation/tool_context.h"
 #include "engine/conversation/tool_def.h"
 #include "engine/conversation/two_form_text.h"
 
@@ -23,10 +24,27 @@ class McpToolbox {
     std::string definition;  // JSON text
   };
   // Errors end the call: Cancelled. A tool that can't be had is none.
-  virtual Result<std::optional<Tool>> find(std::string_view name) = 0;
+  virtual Result<std::optional<Tool>> find(std::string_view name, const ToolContext& context) = 0;
   virtual bool mayOpen(std::string_view name) = 0;  // by the permission rules
   // The tool's server changed after the session began, so that this session can't use it.
-  virtual bool changedSince(std::string_view name) = 0;
+  virtual bool changedSince(std::string_view /*name*/) { return false; }
+
+  virtual std::vector<std::string> servers() const { return {}; }
+  struct Search {
+    std::string words;
+    std::string server;  // to search alone; empty: all
+    std::uint64_t limit = 5;
+    std::string cursor;  // of an earlier page
+  };
+  // {"tools":[…],"total_matches":…,…} as JSON text. Errors: Cancelled, and what is wrong with the search.
+  virtual Result<std::string> search(const Search&, const ToolContext&) {
+    return fail(Error::McpInputRequired);
+  }
+  // Nothing when there is no such tool. `arguments`: a JSON object as text.
+  virtual Result<std::optional<ToolOutput>> run(std::string_view /*name*/, std::string_view /*arguments*/,
+                                                ToolContext&) {
+    return std::nullopt;
+  }
 };
 
 class ToolboxHost {
@@ -40,14 +58,14 @@ class ToolboxHost {
   explicit ToolboxHost(Contents contents) : contents_(std::move(contents)) {}
 
   // Why a tool does not run from here: the turn unwraps such calls before (toolbox::unwrapRunCall).
-  Result<TwoFormText> run(std::string_view name) const;
+  Result<TwoFormText> run(std::string_view name, const ToolContext& context = {}) const;
 
   struct Opened {
     TwoFormText text;
     bool mcp = false;
   };
   // A tool's definition; nothing when the toolbox has no such tool.
-  Result<std::optional<Opened>> open(std::string_view name) const;
+  Result<std::optional<Opened>> open(std::string_view name, const ToolContext& context = {}) const;
 
  private:
   Contents contents_;

@@ -31,7 +31,7 @@ TEST(Toolbox, RecognisesCallsThatRunATool) {
 
 class FakeMcp : public McpToolbox {
  public:
-  Result<std::optional<Tool>> find(std::string_view name) override {
+  Result<std::optional<Tool>> find(std::string_view name, const ToolContext&) override {
     if (name == "mcp_a_ready") return Tool{.answer = "done"};
     if (name == "mcp_a_tool") return Tool{.definition = "{}"};
     return std::nullopt;

@@ -88,6 +88,7 @@ Attached open(AcpServer& server, const std::string& id, const SessionParams* par
   if (moves && !session->store->setWorkspace(folder))
     return refuse(rpc::internalError, "Failed to persist session workspace rebind");
   session->clientInstructions = loaded->settings.clientPrompt.value_or("");
+  if (params) session->mcpServers = params->mcp.servers;
   session->restarted = !sessions::shellSessionsOf(loaded->history).empty();
   session->toolIdentities.load(loaded->settings.toolIdentities.value_or(""));
   session->stored = std::move(*loaded);
@@ -112,12 +113,7 @@ void tellLeftOut(AcpServer& server, const SessionParams& params) {
                   fmt::format("{} no longer exists · this session now works in {}",
                               text::sanitized(params.missingFolder), text::sanitized(params.folder)));
   }
-  if (params.mcpServers.empty()) return;
-  std::string names;
-  for (const std::string& name : params.mcpServers)
-    names += (names.empty() ? "" : ", ") + text::sanitized(name);
-  server.session->pendingNotices.push_back(
-      fmt::format("tarv can't use MCP servers yet. This session works without: {}", names));
+  std::ranges::copy(params.mcp.notes, std::back_inserter(server.session->pendingNotices));
 }
 
 RpcAnswer reopen(AcpServer& server, const json::Value& params, bool withHistory) {
@@ -142,6 +138,7 @@ RpcAnswer newSession(AcpServer& server, const json::Value& params) {
   auto session = std::make_unique<AcpSession>();
   session->settings = TRY(settingsFor(server, wanted.folder, {}));
   session->clientInstructions = wanted.instructions;
+  session->mcpServers = wanted.mcp.servers;
   sessions::SessionSettings kept{.binding = session->binding()};
   if (!wanted.instructions.empty()) kept.clientPrompt = wanted.instructions;
   auto store =

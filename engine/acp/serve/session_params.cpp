@@ -5,6 +5,7 @@
 #include "engine/base/files/paths.h"
 #include "engine/base/text/text.h"
 #include "engine/base/text/utf8.h"
+#include "engine/mcp/config/requested.h"
 
 namespace tarv::acp {
 namespace {
@@ -80,18 +81,11 @@ Refusal readFolder(const json::Value& params, bool forNew, SessionParams& out) {
   return {};
 }
 
-// LATER: MCP servers. Their names are kept, to tell the user that they are not used.
 Refusal readServers(const json::Value& params, SessionParams& out) {
   const json::Value* servers = params.find("mcpServers");
   if (!servers) return {};
   if (!servers->array()) return refuseParams("mcpServers must be an array");
-  for (const json::Value& server : *servers->array()) {
-    if (!server.object()) return refuseParams("Each mcpServers entry must be an object");
-    const std::string* name = json::stringMember(server, "name");
-    if (!server.find("name")) return refuseParams("Each MCP server requires name");
-    if (!name || name->empty()) return refuseParams("MCP server name must be a non-empty string");
-    out.mcpServers.push_back(*name);
-  }
+  out.mcp = mcp_config::readRequested(*servers->array());
   return {};
 }
 

@@ -2,15 +2,16 @@
 #pragma once
 
 #include "engine/acp/server.h"
+#include "engine/mcp/config/file.h"
 
 namespace tarv::acp {
 
 struct SessionParams {
-  std::string folder;                   // to work in: absolute, without links
-  bool folderChosen = false;            // by the client; else a stored session keeps its own
-  std::string missingFolder;            // that the client named, but that is gone
-  std::string instructions;             // for the model; may be empty
-  std::vector<std::string> mcpServers;  // their names
+  std::string folder;         // to work in: absolute, without links
+  bool folderChosen = false;  // by the client; else a stored session keeps its own
+  std::string missingFolder;  // that the client named, but that is gone
+  std::string instructions;   // for the model; may be empty
+  McpConfig mcp;              // servers of its own
 };
 
 // `forNew`: of session/new, which also takes instructions, and whose folder must exist.

@@ -1,15 +1,27 @@
 #include "engine/acp/serve/session_tools.h"
 
 #include "engine/acp/host_tool_call.h"
+#include "engine/acp/serve/mcp_questions.h"
 #include "engine/acp/serve/user_questions.h"
+#include "engine/tools/toolbox.h"
 
 namespace tarv {
+namespace {
+
+McpQuestions* questionsOf(AcpServer& server, AcpSession& session) {
+  if (!session.mcpQuestions) session.mcpQuestions = std::make_unique<ClientQuestions>(server);
+  return session.mcpQuestions.get();
+}
+
+}  // namespace
 
 SessionTools::SessionTools(AcpServer& server, AcpSession& session)
     : RunTools({.base = session,
                 .session = session.store.get(),
                 .stored = session.stored.settings.permissions.value_or(PermissionState()),
-                .hostTools = server.hostTools.rows()}),
+                .hostTools = server.hostTools.rows(),
+                .mcpServers = session.mcpServers,
+                .questions = questionsOf(server, session)}),
       server_(server),
       session_(session) {}
 
@@ -22,6 +34,17 @@ SessionTools::Prompt::Prompt(SessionTools& tools, const PromptContext& context, 
 SessionTools::Prompt::~Prompt() {
   tools_.updates_ = nullptr;
   tools_.cancel_ = {};
+}
+
+// Called before a call is announced: by then the client has to know whose tool it is.
+std::string SessionTools::describeCall(const ToolCall& call) {
+  const std::string name = toolbox::unwrapRunCall(call).name;
+  if (const auto known = mcp() ? mcp()->known(name) : std::nullopt) {
+    ToolIdentity identity{.server = known->server->config().name, .tool = known->tool.name};
+    if (!known->tool.title.empty()) identity.title = known->tool.title;
+    session_.toolIdentities.remember(*session_.store, name, std::move(identity));
+  }
+  return RunTools::describeCall(call);
 }
 
 Result<ApprovalDecision> SessionTools::ask(const ApprovalRequest& request, const ToolCall& call) {

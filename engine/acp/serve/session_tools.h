@@ -23,6 +23,7 @@ class SessionTools final : public RunTools {
   };
 
   PermissionMode permissionMode() override { return session_.permissionMode; }
+  std::string describeCall(const ToolCall& call) override;
   Result<ToolRunResult> execute(const ToolCall& call, const ToolPermit& permit) override;
 
  private:

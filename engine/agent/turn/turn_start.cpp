@@ -202,9 +202,23 @@ class TurnStart {
     };
     instruct(baseline);
     instruct(turn_.options.instructions);
+    instruct({toolboxMenu()});
     if (!turn_.instructions.empty()) turn_.instructions.back().cacheBreakpoint = true;
     if (!baseline.empty()) turn_.record.turn.runtimeContext = baseline;
     return {};
+  }
+
+  // The same in every turn of the session; a note tells what has changed since.
+  std::string toolboxMenu() {
+    compaction::MenuContents contents = turn_.host.tools.toolboxMenu();
+    std::optional<compaction::HeldMenu> held = compaction::restoreMenu(request_.history);
+    if (contents.entries.empty() && !held) return {};
+    contents.contextWindow = turn_.capabilities.contextWindow;
+    compaction::PreparedMenu menu =
+        compaction::prepareMenu(held, contents, request_.history, turn_.record.turn);
+    if (!menu.warning.empty()) turn_.host.view.notice(menu.warning, NoticeLevel::info, true);
+    if (!menu.changeNote.empty()) turn::addNote(turn_, {.text = menu.changeNote});
+    return std::move(menu.text);
   }
 
   TurnState& turn_;

@@ -6,6 +6,7 @@
 
 #include "engine/agent/context/session_rules.h"
 #include "engine/base/cancel.h"
+#include "engine/compaction/toolbox_menu.h"
 #include "engine/config/values/permission_types.h"
 #include "engine/conversation/permission.h"
 #include "engine/conversation/tool_def.h"
@@ -37,6 +38,8 @@ class TurnTools {
 
   // Those that the model is offered.
   virtual std::span<const ToolDef> offered() const { return {}; }
+  // What it reaches through the toolbox beside them.
+  virtual compaction::MenuContents toolboxMenu() const { return {}; }
   virtual std::string_view workspace() const { return {}; }  // absolute, without links
   // The title of a call: "Reading src/main.cpp".
   virtual std::string describeCall(const ToolCall&) { return {}; }

@@ -1,0 +1,171 @@
+// What a server sends: answers, notices, and questions to the user.
+#include <fmt/format.h>
+
+#include "engine/base/system/trace.h"
+#include "engine/base/text/display_text.h"
+#include "engine/mcp/client/connection.h"
+
+namespace tarv::mcp {
+namespace {
+
+constexpr std::size_t mostQuestions = 16;  // open at once
+constexpr std::size_t mostInputs = 16;     // that one answer may ask for
+constexpr std::size_t longestProgress = 160;
+
+}  // namespace
+
+bool Connection::received(std::string_view text, std::optional<std::uint64_t> request) {
+  auto message = readMessage(text);
+  if (!message) {
+    // Many servers print lines for people there.
+    log::trace("mcp", "event=foreign_output bytes={} error={}", text.size(), errorName(message.error()));
+    std::lock_guard lock(mutex_);
+    if (foreignOutput_.empty()) foreignOutput_ = text::truncateWithEllipsis(text, 160);
+    return false;
+  }
+  if (message->kind != Message::Kind::reply) {
+    if (message->kind == Message::Kind::notification)
+      takeNotification(*message);
+    else
+      takeRequest(std::move(*message), request);
+    return false;
+  }
+
+  std::lock_guard lock(mutex_);
+  if (request && message->id && *message->id != *request) return false;  // not this one's answer
+  const auto pending = pending_.find(message->id ? *message->id : request.value_or(0));
+  if (pending == pending_.end()) return false;
+  pending->second.reply = std::move(*message);
+  changed_.notify_all();
+  return true;
+}
+
+void Connection::lost(std::optional<std::uint64_t> request, const Loss& loss) {
+  log::trace("mcp", "event=lost kind={} status={} reason={}", static_cast<int>(loss.kind), loss.status,
+             loss.reason);
+  std::lock_guard lock(mutex_);
+  if (!request) ended_ = loss;
+  for (auto& [id, pending] : pending_) {
+    if ((!request || *request == id) && !pending.reply) pending.loss = loss;
+  }
+  changed_.notify_all();
+}
+
+void Connection::takeNotification(const Message& message) {
+  const json::Value& params = message.params;
+  if (message.method == "notifications/progress") {
+    takeProgress(params);
+  } else if (message.method == "notifications/tools/list_changed") {
+    if (events_.toolsChanged) events_.toolsChanged();
+  } else if (message.method == "notifications/cancelled") {
+    if (const json::Value* id = params.find("requestId")) withdraw(*id);
+  } else if (message.method == "notifications/elicitation/complete") {
+    const std::string* id = json::stringMember(params, "elicitationId");
+    if (id && events_.addressDone) events_.addressDone(*id);
+  }
+}
+
+void Connection::takeProgress(const json::Value& params) {
+  const json::Value* token = params.find("progressToken");
+  const json::Value* value = params.find("progress");
+  if (!token || !token->unsignedInteger() || !value || !value->real()) return;
+  std::lock_guard lock(mutex_);
+  const auto found = pending_.find(*token->unsignedInteger());
+  if (found == pending_.end()) return;
+  Pending& pending = found->second;
+  if (pending.lastProgress && *pending.lastProgress >= *value->real()) return;
+  pending.lastProgress = *value->real();
+  pending.quietUntil = std::chrono::steady_clock::now() + std::chrono::milliseconds(pending.patience.quietMs);
+  pending.progress =
+      Progress{.value = *value->real(),
+               .total = params.find("total") ? params.find("total")->real() : std::nullopt,
+               .message = text::collapseToOneLine(json::textMember(params, "message"), longestProgress)};
+  changed_.notify_all();
+}
+
+void Connection::takeRequest(Message message, std::optional<std::uint64_t> request) {
+  if (message.method == "ping") return send(writeResult(message.serverId, "{}"));
+  if (message.method != "elicitation/create")
+    return send(writeError(message.serverId, errorCode::methodNotFound, "Method not found"));
+  std::unique_lock lock(mutex_);
+  const auto canAsk = [&](const auto& entry) {
+    return (!request || entry.first == *request) && entry.second.watch->ask;
+  };
+  const auto asking = std::ranges::find_if(pending_, canAsk);
+  const bool full = openQuestions_ >= mostQuestions;
+  if (asking == pending_.end() || full) {
+    lock.unlock();
+    return send(full ? writeError(message.serverId, errorCode::internalError, "Too many elicitations")
+                     : writeError(message.serverId, errorCode::invalidParams, "Unsupported elicitation"));
+  }
+  if (openQuestions_++ == 0) firstQuestion_ = std::chrono::steady_clock::now();
+  auto question = std::make_shared<Question>();
+  question->serverId = std::move(message.serverId);
+  question->params = std::move(message.params);
+  asking->second.questions.push_back(std::move(question));
+  changed_.notify_all();
+}
+
+void Connection::withdraw(const json::Value& serverId) {
+  std::lock_guard lock(mutex_);
+  for (auto& [id, pending] : pending_) {
+    for (const auto& question : pending.questions) {
+      if (json::valuesEqual(question->serverId, serverId)) question->withdrawn.cancel();
+    }
+  }
+}
+
+// On the thread of a call. What the user takes to answer counts for no call.
+void Connection::answerQuestion(const CallWatch& watch, Question& question) {
+  const auto answer = watch.ask(question.params, question.withdrawn.token());
+  if (!question.withdrawn.cancelled()) {
+    const bool gone = !answer && answer.error() == Error::Cancelled;
+    send(writeResult(question.serverId, answer ? *answer
+                                        : gone ? R"({"action":"cancel"})"
+                                               : R"({"action":"decline"})"));
+  }
+  std::lock_guard lock(mutex_);
+  if (--openQuestions_ > 0) return;
+  const auto paused = std::chrono::steady_clock::now() - firstQuestion_;
+  for (auto& [id, pending] : pending_) {
+    pending.quietUntil += paused;
+    pending.overallUntil += paused;
+  }
+}
+
+// The newer way: the answer says what is needed, and the call is made again with it.
+bool Connection::answerInputs(const json::Value& result, const CallWatch& watch, std::string& members,
+                              std::optional<CallProblem>& problem) {
+  using Kind = CallProblem::Kind;
+  const auto refuse = [&](Kind kind) {
+    problem = CallProblem{.kind = kind, .mayHaveRun = true};
+    return false;
+  };
+  const json::Value* inputs = result.find("inputRequests");
+  const std::string* state = json::stringMember(result, "requestState");
+  if ((!inputs && !state) || (inputs && !inputs->object())) return refuse(Kind::malformed);
+  if (inputs && inputs->object()->size() > mostInputs) return refuse(Kind::malformed);
+  std::string answers;
+  json::JsonWriter out(answers);
+  out.beginObject();
+  bool givenUp = false;
+  for (const json::Member& input : inputs ? *inputs->object() : json::Object()) {
+    const json::Value* params = input.value.find("params");
+    if (json::textMember(input.value, "method") != "elicitation/create" || !watch.ask || !params)
+      return refuse(Kind::unanswerable);
+    const auto answer = givenUp ? Result<std::string>(R"({"action":"cancel"})") : watch.ask(*params, {});
+    if (!answer && answer.error() == Error::Cancelled) return refuse(Kind::cancelled);
+    if (!answer) return refuse(Kind::unanswerable);
+    givenUp |= *answer == R"({"action":"cancel"})";
+    out.key(input.key).raw(*answer);
+  }
+  out.endObject();
+  if (inputs && !inputs->object()->empty()) members += ",\"inputResponses\":" + answers;
+  if (state) {
+    members += ",\"requestState\":";
+    json::writeString(members, *state);
+  }
+  return true;
+}
+
+}  // namespace tarv::mcp

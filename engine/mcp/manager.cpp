@@ -1,0 +1,107 @@
+#include "engine/mcp/manager.h"
+
+#include "engine/config/values/value_words.h"
+
+namespace tarv {
+namespace {
+
+using std::chrono::milliseconds;
+using std::chrono::steady_clock;
+
+constexpr auto longestStop = milliseconds(3500);  // of all servers together
+
+std::vector<std::string> namesOf(const std::vector<McpServerConfig>& servers) {
+  std::vector<std::string> names;
+  for (const McpServerConfig& server : servers) names.push_back(server.name);
+  return names;
+}
+
+std::string capabilities(const McpManager::Setup& setup) {
+  if (!setup.asksForms && !setup.asksAddresses) return "{}";
+  return std::string(R"({"elicitation":{)") + (setup.asksForms ? R"("form":{})" : "") +
+         (setup.asksForms && setup.asksAddresses ? "," : "") + (setup.asksAddresses ? R"("url":{})" : "") +
+         "}}";
+}
+
+milliseconds idleTime() {
+  constexpr std::uint64_t usual = 600'000;
+  const auto test = values::parseWholeNumber(env::get("TARV_TEST_MCP_IDLE_MS").value_or(""));
+  return milliseconds(test && *test > 0 ? *test : usual);
+}
+
+}  // namespace
+
+McpManager::McpManager(Setup setup)
+    : names_(namesOf(setup.servers)),
+      session_{.surroundings = {std::move(setup.workspace), std::move(setup.userHome)},
+               .capabilities = capabilities(setup),
+               .authorizer = setup.authorizer,
+               .names = names_,
+               .addressDone = std::move(setup.addressDone)} {
+  for (McpServerConfig& server : setup.servers)
+    servers_.push_back(std::make_unique<mcp::Server>(std::move(server), session_));
+}
+
+McpManager::~McpManager() {
+  idleWatch_.request_stop();
+  const auto deadline = steady_clock::now() + longestStop;
+  for (const auto& server : servers_) server->beginStop();
+  for (const auto& server : servers_) server->waitStopped(deadline);
+}
+
+std::vector<McpServerStatus> McpManager::status() const {
+  std::vector<McpServerStatus> all;
+  for (const auto& server : servers_) all.push_back(server->status());
+  return all;
+}
+
+mcp::Server* McpManager::find(std::string_view name) const {
+  for (const auto& server : servers_) {
+    if (server->config().name == name) return server.get();
+  }
+  return nullptr;
+}
+
+std::optional<McpManager::Found> McpManager::findTool(std::string_view modelName, const CancelToken& cancel) {
+  const std::string owner = names_.serverOf(modelName);
+  std::vector<mcp::Server*> candidates;
+  for (const auto& server : servers_) {
+    const std::string& name = server->config().name;
+    if (owner.empty() ? mcp_tools::mayBelongTo(modelName, name) : name == owner)
+      candidates.push_back(server.get());
+  }
+  loadTools(candidates, cancel);
+  for (mcp::Server* server : candidates) {
+    const auto tools = server->knownTools();
+    if (!tools) continue;
+    const auto tool = std::ranges::find(*tools, modelName, &McpTool::modelName);
+    if (tool != tools->end()) return Found{server, *tool};
+  }
+  return std::nullopt;
+}
+
+void McpManager::loadTools(std::span<mcp::Server* const> servers, const CancelToken& cancel) {
+  if (servers.empty()) return;
+  std::call_once(watched_, [this] {
+    idleWatch_ = std::jthread([this](const std::stop_token& stop) { stopIdleServers(stop); });
+  });
+  std::vector<std::jthread> others;
+  for (mcp::Server* server : servers.subspan(1))
+    others.emplace_back([server, &cancel] { (void)server->tools(cancel); });
+  (void)servers[0]->tools(cancel);
+}
+
+void McpManager::stopIdleServers(const std::stop_token& stop) {
+  const milliseconds idle = idleTime();
+  std::mutex mutex;
+  std::condition_variable_any wake;
+  std::unique_lock lock(mutex);
+  for (;;) {
+    wake.wait_for(lock, stop, std::clamp(idle / 2, milliseconds(50), milliseconds(60'000)),
+                  [] { return false; });
+    if (stop.stop_requested()) return;
+    for (const auto& server : servers_) server->stopIfIdle(steady_clock::now() - idle);
+  }
+}
+
+}  // namespace tarv

@@ -1,0 +1,48 @@
+// The MCP servers of a session. None is started before somebody asks for its tools; all end with this.
+#pragma once
+
+#include <memory>
+#include <thread>
+
+#include "engine/mcp/server.h"
+
+namespace tarv {
+
+class McpManager {
+ public:
+  struct Setup {
+    std::vector<McpServerConfig> servers;
+    std::string workspace;
+    std::string userHome;
+    McpAuthorizer* authorizer = nullptr;  // lent; null: only servers that need no sign-in can be reached
+    bool asksForms = false;               // somebody can answer a server's questions
+    bool asksAddresses = false;           // and open an address for it
+    std::function<void(std::string_view server, std::string_view elicitationId)> addressDone = {};
+  };
+  explicit McpManager(Setup setup);
+  ~McpManager();
+
+  std::vector<McpServerStatus> status() const;
+  std::span<const std::unique_ptr<mcp::Server>> servers() const { return servers_; }
+  mcp::Server* find(std::string_view name) const;  // null: there is none
+
+  struct Found {
+    mcp::Server* server = nullptr;
+    McpTool tool;
+  };
+  // By its name for the model; starts the servers that may have it. Null: there is none.
+  std::optional<Found> findTool(std::string_view modelName, const CancelToken& cancel);
+  // Starts these servers side by side, and waits for their tools.
+  void loadTools(std::span<mcp::Server* const> servers, const CancelToken& cancel);
+
+ private:
+  void stopIdleServers(const std::stop_token& stop);
+
+  mcp_tools::ToolNames names_;
+  mcp::Server::Session session_;
+  std::vector<std::unique_ptr<mcp::Server>> servers_;
+  std::once_flag watched_;
+  std::jthread idleWatch_;
+};
+
+}  // namespace tarv

@@ -1,0 +1,80 @@
+// One configured MCP server of a session: started when somebody needs it, started again after it has failed,
+// stopped when nobody has needed it for long. Any thread may call.
+#pragma once
+
+#include "engine/mcp/authorizer.h"
+#include "engine/mcp/client/connection.h"
+#include "engine/mcp/launch.h"
+#include "engine/mcp/tools/tool.h"
+
+namespace tarv {
+
+using McpToolList = std::vector<McpTool>;
+
+namespace mcp {
+
+class Server {
+ public:
+  struct Session {  // the same for all servers of one; outlives them
+    Surroundings surroundings;
+    std::string capabilities;  // JSON text
+    McpAuthorizer* authorizer = nullptr;
+    mcp_tools::ToolNames& names;
+    std::function<void(std::string_view server, std::string_view elicitationId)> addressDone;
+  };
+  Server(McpServerConfig config, Session& session);
+
+  const McpServerConfig& config() const { return config_; }
+  McpServerStatus status() const;
+
+  // Starts the server if need be. Without tools: why, as a clause; empty after a cancel.
+  std::expected<std::shared_ptr<const McpToolList>, std::string> tools(const CancelToken& cancel);
+  // Those of the last list, without asking anybody; null when there was none yet.
+  std::shared_ptr<const McpToolList> knownTools() const;
+  std::string instructions() const;
+
+  // ServerFull: it already runs as many calls as it takes.
+  Result<CallEnd> call(std::string_view tool, std::string_view arguments, const CallWatch& watch,
+                       const CancelToken& cancel);
+
+  // Ends it when it was not needed since then.
+  void stopIfIdle(std::chrono::steady_clock::time_point since);
+  void beginStop();
+  void waitStopped(std::chrono::steady_clock::time_point deadline);
+
+ private:
+  using Time = std::chrono::steady_clock::time_point;
+  using Started = std::expected<std::shared_ptr<Connection>, Connection::StartProblem>;
+
+  // The connection that runs, or a new one.
+  Started connect(const CancelToken& cancel);
+  Started start(const CancelToken& cancel);
+  std::shared_ptr<Connection> running() const;  // mutex_ held
+  std::string describeFailure(const Connection::StartProblem& problem, Connection& connection) const;
+  McpToolList readTools(const std::vector<json::Value>& entries);
+
+  const McpServerConfig config_;
+  Session& session_;
+  const std::optional<HeldBack> held_;
+
+  mutable std::mutex mutex_;
+  std::condition_variable changed_;
+  std::shared_ptr<Connection> connection_;  // the last one; it may have ended
+  bool starting_ = false;
+  bool stopped_ = false;
+  bool greetOlderWay_ = false;  // it dies when it is greeted in the newer one
+  std::uint32_t failures_ = 0;  // in a row
+  Time retryAt_;
+  std::string problem_;  // of the last start
+  bool needsLogin_ = false;
+  std::size_t calls_ = 0;
+  Time lastUsed_;
+  std::shared_ptr<const McpToolList> tools_;
+  std::shared_ptr<Connection> listedBy_;  // the connection that gave them
+  std::atomic<bool> toolsStale_ = false;
+  std::size_t leftOut_ = 0;
+  std::mutex listing_;
+};
+
+}  // namespace mcp
+}  // namespace tarv

@@ -1,0 +1,193 @@
+#include "engine/run/run_mcp.h"
+
+#include <fmt/format.h>
+
+#include "engine/base/system/trace.h"
+#include "engine/base/text/display_text.h"
+#include "engine/mcp/config/load.h"
+#include "engine/mcp/tool_offer.h"
+#include "engine/mcp/tools/call_tool.h"
+#include "engine/mcp/tools/search.h"
+#include "engine/tools/toolbox.h"
+
+namespace tarv {
+namespace {
+
+constexpr std::size_t savedResult = 8u
+                                    << 20;  // of which the model gets the beginning, and the way to the rest
+constexpr std::size_t longestProgress = 256;
+
+std::string progressLine(const mcp::Progress& progress) {
+  if (!progress.message.empty()) return text::truncateWithEllipsis(progress.message, longestProgress);
+  if (progress.total) return fmt::format("MCP progress {}/{}", progress.value, *progress.total);
+  return fmt::format("MCP progress {}", progress.value);
+}
+
+// Why a question was not answered, for the user.
+std::string_view declinedBecause(Error error) {
+  using enum Error;
+  switch (error) {
+    case Timeout:
+    case McpInputTimedOut:
+      return "no answer came in time";
+    case LimitExceeded:
+    case PresentationLimitExceeded:
+      return "the form is larger than tarv can show";
+    case InvalidAnswer:
+    case InvalidInputResponses:
+      return "the answers did not fit the form";
+    case InvalidRequest:
+    case InvalidSchema:
+      return "tarv can't show the form: it is invalid, has a field type tarv doesn't support, or asks for a "
+             "secret";
+    case SecretField:
+      return "the form asks for a secret, which tarv never takes in a form";
+    case BrowserOpenFailed:
+      return "tarv couldn't open the browser";
+    case InvalidUrl:
+    case InsecureUrl:
+      return "the link in it is not a safe web address";
+    case UnsupportedMode:
+    case McpInputRequired:
+      return "it asks for input that tarv can't take here";
+    default:
+      return "something went wrong";
+  }
+}
+
+}  // namespace
+
+std::unique_ptr<RunMcp> RunMcp::open(const RunBase& base, std::vector<McpServerConfig> requested,
+                                     McpQuestions* questions, Allowed allowed) {
+  McpConfig config = mcp_config::load({.userHome = base.settings.userHome,
+                                       .workspace = base.settings.workspace,
+                                       .requested = std::move(requested)});
+  for (const std::string& note : config.notes) log::trace("mcp", "event=configuration note={}", note);
+  if (config.servers.empty()) return nullptr;
+  return std::make_unique<RunMcp>(base, std::move(config.servers), questions, std::move(allowed));
+}
+
+RunMcp::RunMcp(const RunBase& base, std::vector<McpServerConfig> servers, McpQuestions* questions,
+               Allowed allowed)
+    : base_(base),
+      questions_(questions),
+      allowed_(std::move(allowed)),
+      logins_(base.settings.workspace),
+      manager_({.servers = std::move(servers),
+                .workspace = base.settings.workspace,
+                .userHome = base.settings.userHome.value_or(base.settings.workspace),
+                .authorizer = &logins_,
+                .asksForms = questions && questions->takesForms(),
+                .asksAddresses = questions && questions->takesAddresses(),
+                .addressDone = [questions](std::string_view server, std::string_view id) {
+                  if (questions) questions->addressDone(server, id);
+                }}) {}
+
+std::optional<McpManager::Found> RunMcp::known(std::string_view modelName) const {
+  for (const auto& server : manager_.servers()) {
+    const auto tools = server->knownTools();
+    if (!tools) continue;
+    const auto tool = std::ranges::find(*tools, modelName, &McpTool::modelName);
+    if (tool != tools->end()) return McpManager::Found{server.get(), *tool};
+  }
+  return std::nullopt;
+}
+
+std::optional<std::string> RunMcp::titleOf(std::string_view modelName) const {
+  const auto found = known(modelName);
+  return found ? mcpTitles::composeTitle(found->server->config().name, found->tool.name) : std::nullopt;
+}
+
+// Those that can be used, and those that the user might yet put right.
+std::vector<std::string> RunMcp::servers() const {
+  std::vector<std::string> names;
+  for (const auto& server : manager_.servers()) {
+    const McpServerState state = server->status().state;
+    const bool off = state == McpServerState::disabled || state == McpServerState::rejected ||
+                     state == McpServerState::waitingForApproval;
+    if (!off) names.push_back(server->config().name);
+  }
+  return names;
+}
+
+Result<std::string> RunMcp::search(const Search& search, const ToolContext& context) {
+  const auto found = TRY(mcp_tools::search(
+      manager_,
+      {.words = search.words, .server = search.server, .limit = search.limit, .cursor = search.cursor},
+      {.limits = base_.settings.contextLimits,
+       .resultBytes = context.limits.resultBytes,
+       .allowed = allowed_},
+      context.control.cancel));
+  if (context.notice) {
+    for (const std::string& notice : found.notices) context.notice(notice);
+  }
+  return found.json;
+}
+
+Result<std::optional<McpToolbox::Tool>> RunMcp::find(std::string_view name, const ToolContext& context) {
+  if (!name.starts_with("mcp_")) return std::nullopt;
+  const auto found = manager_.findTool(name, context.control.cancel);
+  TRY(checkCancelled(context.control.cancel));
+  if (!found) return std::nullopt;
+  const std::string instructions = found->server->instructions();
+  McpToolDescription description{.name = found->tool.modelName,
+                                 .modelName = found->tool.modelName,
+                                 .description = found->tool.description,
+                                 .inputSchema = found->tool.inputSchema};
+  if (!instructions.empty()) description.serverInstructions = instructions;
+  McpToolOffer offer = mcp_tools::offerTool(description, base_.settings.contextLimits);
+  if (!offer.note.empty() && context.notice) context.notice(offer.note);
+  return Tool{.answer = {}, .definition = std::move(offer.text)};
+}
+
+Result<std::optional<ToolOutput>> RunMcp::run(std::string_view name, std::string_view arguments,
+                                              ToolContext& context) {
+  if (!name.starts_with("mcp_")) return std::nullopt;
+  const auto found = manager_.findTool(name, context.control.cancel);
+  TRY(checkCancelled(context.control.cancel));
+  if (!found || !allowed_(name)) return std::nullopt;
+  McpCallOptions options{.resultBytes = context.readSaved ? savedResult : context.limits.resultBytes,
+                         .cancel = context.control.cancel};
+  options.watch.progress = [&](const mcp::Progress& progress) {
+    if (context.progress) context.progress(progressLine(progress));
+  };
+  if (questions_) {
+    options.watch.ask = [&](const json::Value& params, const CancelToken& withdrawn) {
+      return answer(*found, params, context, withdrawn);
+    };
+  }
+  auto result = mcp_tools::callTool(*found, arguments, options);
+  if (questions_) questions_->endCall(context.callId);
+  if (!result && result.error() == Error::ServerFull) {
+    return ToolOutput::failure(
+        fmt::format("The MCP server of {} already runs as many calls as it takes at once. Nothing ran; run "
+                    "it again when its "
+                    "other calls finish.",
+                    text::sanitized(name)));
+  }
+  if (!result) return fail(result.error());
+  context.displayText = std::move(result->summary);
+  return ToolOutput{.text = std::move(result->text),
+                    .failed = result->kind != McpCallResult::Kind::done,
+                    .images = std::move(result->images)};
+}
+
+Result<std::string> RunMcp::answer(const McpManager::Found& tool, const json::Value& params,
+                                   const ToolContext& context, const CancelToken& withdrawn) {
+  const std::string& server = tool.server->config().name;
+  const auto ask = [&]() -> Result<std::string> {
+    McpQuestion question = TRY(mcp::readQuestion(params));
+    question.server = server;
+    question.toolCallId = context.callId;
+    return questions_->ask(question, withdrawn);
+  };
+  auto answer = ask();
+  if (!answer && answer.error() != Error::Cancelled && answer.error() != Error::TerminalHungUp &&
+      context.notice) {
+    context.notice(fmt::format("MCP server '{}' asked for input, and tarv declined it: {}.",
+                               text::collapseToOneLine(server, 160), declinedBecause(answer.error())));
+  }
+  return answer;
+}
+
+}  // namespace tarv

@@ -1,0 +1,47 @@
+// The MCP servers of a run, as its toolbox reaches them.
+#pragma once
+
+#include "engine/mcp/manager.h"
+#include "engine/mcp/questions.h"
+#include "engine/mcp/sign_in/login_keeper.h"
+#include "engine/run/run_base.h"
+#include "engine/tools/toolbox_host.h"
+
+namespace tarv {
+
+class RunMcp final : public McpToolbox {
+ public:
+  // Whether the permission rules leave any use of the tool. All lent.
+  using Allowed = std::function<bool(std::string_view modelName)>;
+  RunMcp(const RunBase& base, std::vector<McpServerConfig> servers, McpQuestions* questions, Allowed allowed);
+
+  // Reads which servers the user and the project have, and adds those that the client names. Null: there are
+  // none.
+  static std::unique_ptr<RunMcp> open(const RunBase& base, std::vector<McpServerConfig> requested,
+                                      McpQuestions* questions, Allowed allowed);
+
+  McpManager& manager() { return manager_; }
+  // A tool that a server has listed before; starts none.
+  std::optional<McpManager::Found> known(std::string_view modelName) const;
+  // "Everything to echo", of such a tool.
+  std::optional<std::string> titleOf(std::string_view modelName) const;
+
+  std::vector<std::string> servers() const override;
+  Result<std::string> search(const Search& search, const ToolContext& context) override;
+  Result<std::optional<Tool>> find(std::string_view name, const ToolContext& context) override;
+  bool mayOpen(std::string_view name) override { return allowed_(name); }
+  Result<std::optional<ToolOutput>> run(std::string_view name, std::string_view arguments,
+                                        ToolContext& context) override;
+
+ private:
+  Result<std::string> answer(const McpManager::Found& tool, const json::Value& params,
+                             const ToolContext& context, const CancelToken& withdrawn);
+
+  const RunBase& base_;
+  McpQuestions* const questions_;
+  const Allowed allowed_;
+  McpLoginKeeper logins_;
+  McpManager manager_;
+};
+
+}  // namespace tarv

@@ -1,0 +1,95 @@
+// Tools of MCP servers, from the configuration to the model, through the whole program.
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "tests/e2e/tarv.h"
+
+namespace tarv::test::e2e {
+namespace {
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+// The scripted server stands beside tarv.
+std::string serverProgram() {
+  const std::string tarv = Tarv::program();
+  return tarv.substr(0, tarv.rfind('/')) + "/scripted-mcp-server";
+}
+
+void configure(Tarv& tarv, std::string_view manner = "older") {
+  tarv.home.write(".tarv/mcp.json",
+                  fmt::format(R"({{"mcpServers":{{"things":{{"command":"{}","args":["{}"]}}}}}})",
+                              serverProgram(), manner));
+}
+
+bool serverRuns() {
+  return !shell({"pgrep -f \"$0 solely\" || true", serverProgram()}).empty();
+}
+
+ModelAnswer toolbox(std::string arguments) {
+  return call("toolbox", std::move(arguments));
+}
+
+TEST(Mcp, TheModelFindsAndRunsAServersTools) {
+  ScriptedModel model({toolbox(R"({"open":"things"})"), toolbox(R"({"search":"shows echo"})"),
+                       toolbox(R"({"open":"mcp_things_echo"})"),
+                       toolbox(R"({"run":"mcp_things_echo","arguments":{"text":"hello"}})"),
+                       toolbox(R"({"run":"mcp_things_picture"})"), toolbox(R"({"run":"mcp_things_nothing"})"),
+                       say("Done.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  configure(tarv);
+  const Ended ended = tarv.run({"ask", "--full-access", "say hello"});
+  EXPECT_EQ(ended.status, 0) << ended.errors;
+  ASSERT_EQ(model.requests().size(), 7u);
+  EXPECT_THAT(model.request(0).body,
+              AllOf(HasSubstr("MCP servers\\n- things"), Not(HasSubstr("mcp_things"))));
+  const std::vector<std::string> results = model.request(6).toolResults();
+  ASSERT_EQ(results.size(), 6u);
+  EXPECT_THAT(results[0], AllOf(HasSubstr("Tools of MCP server things"), HasSubstr("mcp_things_grow")));
+  EXPECT_THAT(results[1], HasSubstr(R"("name":"mcp_things_echo")"));
+  EXPECT_THAT(results[2], AllOf(HasSubstr("Be kind."), HasSubstr("Run it with toolbox run")));
+  EXPECT_THAT(results[3], HasSubstr("hello"));
+  EXPECT_THAT(results[4], HasSubstr("a dot"));
+  EXPECT_THAT(results[5], HasSubstr("No tool named mcp_things_nothing"));
+}
+
+TEST(Mcp, NoServerRunsThatNobodyNeeds) {
+  ScriptedModel model({say("Hello.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  // One that would leave a trace.
+  tarv.home.write(".tarv/mcp.json", R"({"mcpServers":{"trace":{"command":"touch","args":["started"]}}})");
+  EXPECT_EQ(tarv.run({"ask", "--full-access", "how are you doing today"}).status, 0);
+  EXPECT_EQ(shell({"find \"$0\" \"$1\" -name started", tarv.home.path(), tarv.workspace.path()}), "");
+}
+
+// Also when tarv itself has no time to end them.
+TEST(Mcp, NothingIsLeftRunning) {
+  ScriptedModel model({toolbox(R"({"run":"mcp_things_sleep"})")});
+  Tarv tarv;
+  tarv.useModel(model);
+  configure(tarv, "solely");
+  process::Child run = tarv.start({"ask", "--full-access", "rest a little"});
+  EXPECT_TRUE(within(20000, serverRuns));
+  shell({"kill -9 \"$0\"", std::to_string(run.pid())});
+  EXPECT_TRUE(within(10000, [] { return !serverRuns(); }));
+}
+
+TEST(Mcp, AServerThatDiesIsNamedAndTheTurnGoesOn) {
+  ScriptedModel model(
+      {toolbox(R"({"run":"mcp_things_die"})"), toolbox(R"({"run":"mcp_things_echo"})"), say("So it is.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  configure(tarv);
+  const Ended ended = tarv.run({"ask", "--full-access", "break it"});
+  EXPECT_EQ(ended.output, "So it is.\n");
+  EXPECT_THAT(model.request(1).toolResult(),
+              HasSubstr("MCP server 'things' ended the call: its process exited"));
+  EXPECT_THAT(model.request(2).toolResult(), HasSubstr("mcp_things_echo"));
+}
+
+}  // namespace
+}  // namespace tarv::test::e2e
