@@ -93,6 +93,18 @@ std::string IpAddress::text() const {
   return inet_ntop(ipv6 ? AF_INET6 : AF_INET, bytes.data(), buffer, sizeof buffer);
 }
 
+bool isOwnAddress(const std::string& text) {
+  addrinfo hints{}, *found = nullptr;
+  hints.ai_flags = AI_NUMERICHOST;
+  hints.ai_socktype = SOCK_DGRAM;
+  if (::getaddrinfo(text.c_str(), nullptr, &hints, &found) != 0) return true;  // nobody can tell
+  const Handle socket(::socket(found->ai_family, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+  const bool gone =
+      socket && ::bind(socket.fd(), found->ai_addr, found->ai_addrlen) < 0 && errno == EADDRNOTAVAIL;
+  ::freeaddrinfo(found);
+  return !gone;
+}
+
 std::optional<IpAddress> readIpv6(const std::string& text) {
   IpAddress address{.bytes = {}, .ipv6 = true};
   return inet_pton(AF_INET6, text.c_str(), address.bytes.data()) == 1 ? std::optional(address) : std::nullopt;

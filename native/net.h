@@ -37,6 +37,9 @@ struct IpAddress {
   bool operator==(const IpAddress&) const = default;
 };
 
+// Whether the address, in either form, is still one of this machine's: they go with their networks.
+bool isOwnAddress(const std::string& text);
+
 // An IPv6 address without brackets.
 std::optional<IpAddress> readIpv6(const std::string& text);
 // An IPv4 address in every form that the system's look-up takes: "10.1" and "0xa000001" are 10.0.0.1.

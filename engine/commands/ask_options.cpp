@@ -94,6 +94,7 @@ class Parser {
     } else if (arg.is("--timeout")) {
       options_.commandLimitMs = parseSeconds(arg.text);
       if (!options_.commandLimitMs) return refuseValue(arg);
+      if (options_.commandLimitMs == 0) options_.commandLimitMs.reset();  // no limit, as in other programs
     } else if (arg.is("--resume")) {
       return takeResume(arg);
     } else if (arg.is("--config")) {
@@ -165,9 +166,11 @@ class Parser {
       if (text.empty()) return missing;
       options_.prompt = std::string(text);
     }
-    if (text::isValidUtf8(options_.prompt)) return {};
-    return Refused(Mistake{Error::InvalidPromptText, "prompt must be valid UTF-8 and contain no NUL bytes",
-                           commands::failed});
+    if (!text::isValidUtf8(options_.prompt)) {
+      options_.prompt = text::withReplacedBytes(options_.prompt);
+      options_.promptMended = true;
+    }
+    return {};
   }
 
   Taken readInput() {

@@ -16,6 +16,7 @@ enum class AskFormat : std::uint8_t { text, json, events };
 
 struct AskOptions {
   std::string prompt;
+  bool promptMended = false;  // it held bytes that are no text
   std::optional<sessions::ResumeTarget> resume;
   AgentRunFlags run;
   std::vector<std::string> images;  // paths as given

@@ -65,6 +65,7 @@ void AskOutput::answer(const AssistantOutput& output) {
   const std::lock_guard lock(mutex_);
   switch (output.kind) {
     case Kind::started:
+      writeHeld();
       separatorDue_ = !output.continues && !text::trim(answer_).empty();
       answerStart_ = answer_.size();
       return;
@@ -75,8 +76,10 @@ void AskOutput::answer(const AssistantOutput& output) {
       if (!answerOpen_) return;
       showOut("\n");
       ++brokenLines_;
-      return;
+      return writeHeld();
     case Kind::restarted:
+      if (holdsAnswers()) answerOpen_ = false;
+      held_.clear();
       if (answerOpen_) showOut("\n");
       if (showsProgress()) writeLine(text::trim(output.text));
       answer_.resize(answerStart_);
@@ -111,13 +114,18 @@ void AskOutput::showAnswer(std::string_view text) {
 void AskOutput::showOut(std::string_view text) {
   if (!showsProgress() || text.empty()) return;
   if (errorOpen_ && setup_.together) writeErr("\n");
-  writeOut(text);
+  holdsAnswers() ? void(held_ += text) : writeOut(text);
   answerOpen_ = !text.ends_with('\n');
+}
+
+void AskOutput::writeHeld() {
+  if (!held_.empty()) writeOut(std::exchange(held_, {}));
 }
 
 void AskOutput::endAnswer() {
   const std::lock_guard lock(mutex_);
   if (answerOpen_) showOut("\n");
+  writeHeld();
   if (errorOpen_) writeErr("\n");
 }
 

@@ -79,6 +79,7 @@ class AskOutput {
   void lose(Error error);
   void showAnswer(std::string_view text);
   void showOut(std::string_view text);
+  void writeHeld();
   void writeLine(std::string_view text);
   void keepNotice(std::string_view topic, std::string_view tone, std::string text);
 
@@ -90,6 +91,10 @@ class AskOutput {
   std::size_t answerStart_ = 0;  // where the running answer begins in it
   bool separatorDue_ = false;    // before the next text
   std::size_t brokenLines_ = 0;  // shown after the answer so far, but no part of it
+
+  // Into a file goes what the model has said to its end, and nothing of an answer that it begins anew.
+  bool holdsAnswers() const { return !setup_.outIsTerminal && !setup_.together; }
+  std::string held_;
 
   ScreenText answerText_, toolText_;
   bool answerOpen_ = false;  // standard output stands within a line

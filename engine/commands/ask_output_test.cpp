@@ -53,6 +53,23 @@ TEST(AskOutput, AnAnswerThatWasBegunAnewCountsOnce) {
   EXPECT_EQ(result.output, "One.\n\nTwo.");
 }
 
+TEST(AskOutput, AFileHoldsNoHalfAnswers) {
+  std::string out, err;
+  output::TextSink outSink{out}, errSink{err};
+  AskOutput output({.out = outSink, .err = errSink});
+  const auto say = [&](std::string_view text) {
+    output.answer({.kind = Kind::started});
+    output.answer({.kind = Kind::source, .text = text});
+  };
+  say("One.");
+  say("Tw");
+  output.answer({.kind = Kind::restarted, .text = "Restarted the answer"});
+  say("Two.");
+  output.endAnswer();
+  EXPECT_EQ(out, "One.\n\nTwo.\n");
+  EXPECT_EQ(err, "Restarted the answer\n");
+}
+
 TEST(AskOutput, NothingSteersTheTerminal) {
   Screen screen;
   screen.say("\x1b]0;x\x07\xc3");

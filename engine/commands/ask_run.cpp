@@ -161,6 +161,8 @@ Result<> AskRun::tellNotices() {
   const std::string placement = toolPlacement::olderWordsText(options_.toolPlacements);
   if (!placement.empty()) output_.line("tarv ask: --config: " + placement);
   tellSettings(base_.settings.notices);
+  if (options_.promptMended)
+    output_.line("tarv ask: note: some bytes of the prompt are no UTF-8 text, and were replaced by \ufffd");
   return {};
 }
 

@@ -6,11 +6,14 @@
 #include "engine/base/text/text.h"
 #include "engine/net/proxy.h"
 #include "engine/net/tls_store.h"
+#include "native/net.h"
 
 namespace tarv::net {
 namespace {
 
 using Clock = std::chrono::steady_clock;
+
+constexpr auto addressLookEvery = std::chrono::seconds(3);
 
 std::string urlPart(CURLU* url, CURLUPart part, unsigned flags = 0) {
   char* text = nullptr;
@@ -210,24 +213,37 @@ Result<> Transfer::work() {
   for (;;) {
     const auto now = Clock::now();
     const Limit limit = nearestLimit();
-    if (cancel_.cancelled() || now >= limit.time) {
-      error_ = cancel_.cancelled() ? Error::Cancelled : limit.error;
-      ended_ = true;
-      release();
-      return fail(error_);
-    }
+    if (cancel_.cancelled()) return breakOff(Error::Cancelled);
+    if (now >= limit.time) return breakOff(limit.error);
+    if (addressIsGone(now)) return breakOff(Error::LocalAddressGone);
     int running = 0, left = 0;
     curl_->multiPerform(lane_->multi, &running);
     if (const auto* message = curl_->multiMessage(lane_->multi, &left)) finish(message->data.result);
     if (ended_ || !incoming_.empty() || (stage_ == Stage::streaming && before != stage_)) return {};
 
-    const auto wait = std::min<Clock::duration>(nearestLimit().time - now, std::chrono::minutes(1));
+    const auto wait = std::min<Clock::duration>(nearestLimit().time - now, addressLookEvery);
     curl_waitfd cancelled{cancel_.fd(), CURL_WAIT_POLLIN, 0};
     curl_->multiPoll(
         lane_->multi, &cancelled, cancelled.fd >= 0 ? 1 : 0,
         static_cast<int>(std::chrono::ceil<Milliseconds>(std::max(wait, Clock::duration::zero())).count()),
         nullptr);
   }
+}
+
+Result<> Transfer::breakOff(Error error) {
+  error_ = error;
+  ended_ = true;
+  // Else the next request would wait on the same dead connection.
+  if (error != Error::Cancelled) set(CURLOPT_FORBID_REUSE, 1L);
+  release();
+  return fail(error_);
+}
+
+// After a change of network or a sleep nothing comes any more, and nobody says so.
+bool Transfer::addressIsGone(Instant now) {
+  if (localAddress_.empty() || now - addressLookedAt_ < addressLookEvery) return false;
+  addressLookedAt_ = now;
+  return !native::isOwnAddress(localAddress_);
 }
 
 Result<std::string_view> Transfer::read() {
@@ -316,8 +332,10 @@ std::size_t Transfer::onBody(char* data, std::size_t, std::size_t size, void* se
   return size;
 }
 
-int Transfer::onConnected(void* self, char*, char*, int, int) {
+int Transfer::onConnected(void* self, char*, char* localAddress, int, int) {
   auto& transfer = *static_cast<Transfer*>(self);
+  transfer.localAddress_ = localAddress ? localAddress : "";
+  transfer.addressLookedAt_ = Clock::now();
   transfer.stage_ = Stage::waiting;
   transfer.requestSent_ = true;
   transfer.connectionReused_ = transfer.info(CURLINFO_NUM_CONNECTS) == 0;

@@ -59,12 +59,14 @@ class Transfer {
   Result<> work();
   void finish(CURLcode code);
   Error errorOf(CURLcode code) const;
+  Result<> breakOff(Error error);
+  bool addressIsGone(Instant now);
   void release();
   bool takeHeadLine(std::string_view line);
 
   static std::size_t onHeadLine(char* data, std::size_t, std::size_t size, void* self);
   static std::size_t onBody(char* data, std::size_t, std::size_t size, void* self);
-  static int onConnected(void* self, char*, char*, int, int);
+  static int onConnected(void* self, char*, char* localAddress, int, int);
   static int onProgress(void* self, curl_off_t, curl_off_t, curl_off_t, curl_off_t sent);
 
   template <class T>
@@ -88,6 +90,8 @@ class Transfer {
   Instant lastProgress_ = std::chrono::steady_clock::now();  // first the start, then the open connection
 
   Stage stage_ = Stage::connecting;
+  std::string localAddress_;  // of the connection
+  Instant addressLookedAt_;
   bool requestSent_ = false, connectionReused_ = false;
   curl_off_t sent_ = 0;  // bytes of the request's body
   ResponseHead head_;

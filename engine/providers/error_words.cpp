@@ -105,6 +105,7 @@ void addWords(ErrorWords& words, const json::Value& object) {
   if (const json::Value* param = object.find("param")) {
     fill(words.label, json::textMember(*param, "name"));
     fill(words.message, json::textMember(*param, "message"));
+    if (!words.status) words.status = statusIn(*param);
   }
   fill(words.label, json::textMember(object, "status"));  // Google's "RESOURCE_EXHAUSTED"
   fill(words.provider, json::textMember(object, "provider"));

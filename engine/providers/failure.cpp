@@ -60,6 +60,27 @@ bool isWrongKey(const ErrorWords& words) {
   return kindOfCode(words.label) == ProviderErrorKind::unauthorized || holdsAny(words.message, phrases);
 }
 
+// The maker's gateway tells how each provider behind it has answered.
+bool isTooLargeBehindGateway(std::string_view body) {
+  if (!body.contains("providerAttempts")) return false;
+  const auto root = json::parse(body);
+  const json::Value* routing = root ? &*root : nullptr;
+  for (const std::string_view name : {"providerMetadata", "gateway", "routing", "modelAttempts"}) {
+    routing = routing ? routing->find(name) : nullptr;
+  }
+  const auto elements = [](const json::Value* value) {
+    static const json::Array none;
+    return value && value->array() ? value->array() : &none;
+  };
+  for (const json::Value& model : *elements(routing)) {
+    for (const json::Value& provider : *elements(model.find("providerAttempts"))) {
+      const json::Value* code = provider.find("statusCode");
+      if (code && code->integer() == 413) return true;
+    }
+  }
+  return false;
+}
+
 }  // namespace
 
 const std::string* filledText(const json::Value& object, std::string_view name) {
@@ -149,6 +170,10 @@ std::optional<ProviderErrorKind> kindOfCode(std::string_view code) {
 }
 
 ProviderErrorKind failureKind(std::optional<int> status, std::string_view body) {
+  return knownFailureKind(status, body).value_or(ProviderErrorKind::serverError);
+}
+
+std::optional<ProviderErrorKind> knownFailureKind(std::optional<int> status, std::string_view body) {
   ErrorWords words = readErrorWords(body);
   if (words.message.empty()) words.message = body;
   if (isUsedUp(words)) return ProviderErrorKind::quotaExhausted;
@@ -156,9 +181,10 @@ ProviderErrorKind failureKind(std::optional<int> status, std::string_view body) 
   if (!status || *status < 300) status = words.status;
   // Google refuses a wrong key with status 400.
   if ((!status || *status == 400) && isWrongKey(words)) return ProviderErrorKind::unauthorized;
+  if (status == 400 && isTooLargeBehindGateway(body)) return ProviderErrorKind::requestTooLarge;
   if (status && *status >= 300) return httpStatusKind(*status);
   const auto byCode = kindOfCode(words.label);
-  return byCode ? *byCode : kindOfCode(words.type).value_or(ProviderErrorKind::serverError);
+  return byCode ? byCode : kindOfCode(words.type);
 }
 
 std::optional<ErrorCode> findErrorCode(const json::Value& root) {

@@ -17,6 +17,8 @@ namespace tarv::providers {
 // The one place that tells a wrong key, used-up credit, a rate limit and a server's trouble apart.
 // `status` is absent for an error inside a stream.
 ProviderErrorKind failureKind(std::optional<int> status, std::string_view body);
+// Nothing when neither a status nor a known code says it.
+std::optional<ProviderErrorKind> knownFailureKind(std::optional<int> status, std::string_view body);
 // The same by the error's code alone, "rate_limit_exceeded"; nothing when it is unknown.
 std::optional<ProviderErrorKind> kindOfCode(std::string_view code);
 // Whether the conversation no longer fits the model.

@@ -21,29 +21,7 @@ namespace {
 using namespace providers;
 
 constexpr net::Milliseconds stallLimit{600000};
-constexpr std::uint64_t longestRetryAfter = 5;  // seconds
-
-// More exact than the status alone: the body may say that an upstream provider found the request too large.
-ProviderErrorKind errorKindForStatus(int status, std::string_view body) {
-  const ProviderErrorKind kind = failureKind(status, body);
-  if (kind != ProviderErrorKind::invalidRequest) return kind;
-  const auto root = json::parse(body);
-  const json::Value* routing = root ? &*root : nullptr;
-  for (const std::string_view name : {"providerMetadata", "gateway", "routing", "modelAttempts"}) {
-    routing = routing ? routing->find(name) : nullptr;
-  }
-  const auto elements = [](const json::Value* value) {
-    static const json::Array none;
-    return value && value->array() ? value->array() : &none;
-  };
-  for (const json::Value& model : *elements(routing)) {
-    for (const json::Value& provider : *elements(model.find("providerAttempts"))) {
-      const json::Value* code = provider.find("statusCode");
-      if (code && code->integer() == 413) return ProviderErrorKind::requestTooLarge;
-    }
-  }
-  return kind;
-}
+constexpr net::Milliseconds longestRetryAfter{5000};
 
 Result<> checkCredential(const ModelCallRequest& request) {
   if (request.hostManaged || !request.credential) return {};
@@ -122,10 +100,9 @@ std::optional<net::Milliseconds> retryWait(const ModelCallOutcome& outcome, cons
   if (!outcome)
     return mayConnectAgain(outcome.error(), note.requestSent) ? std::optional(wait) : std::nullopt;
   const auto* refusal = std::get_if<ProviderFailure>(&*outcome);
-  const int status = refusal ? refusal->status.value_or(0) : 0;
-  if (status != 429 && (status < 500 || status > 599 || status == 501 || status == 505)) return std::nullopt;
-  if (!refusal->retryAfterSeconds) return wait;
-  return std::chrono::seconds(std::min(*refusal->retryAfterSeconds, longestRetryAfter));
+  const RetryDecision retry = refusal && refusal->status ? classifyHttpFailure(*refusal) : RetryDecision();
+  if (retry.kind != RetryClass::rateLimited && retry.kind != RetryClass::server) return std::nullopt;
+  return retry.delayMs ? std::min(net::Milliseconds(*retry.delayMs), longestRetryAfter) : wait;
 }
 
 class GatewayBackend final : public ProviderBackend {
@@ -179,7 +156,6 @@ ModelCallOutcome GatewayBackend::call(const ModelCallRequest& request, CallFailu
         note.endpoint = notAnswering(target.url);
       if (!outcome) return outcome;
       if (auto* refusal = std::get_if<ProviderFailure>(&*outcome); refusal && refusal->status) {
-        refusal->kind = errorKindForStatus(*refusal->status, refusal->message);
         refusal->validationSummary = validationSummary(refusal->message);
         refusal->requestSummary = requestSummary(body);
       } else if (auto* reply = std::get_if<ModelReply>(&*outcome)) {

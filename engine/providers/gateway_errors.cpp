@@ -9,32 +9,6 @@ namespace {
 constexpr std::size_t maxDetail = 600;
 constexpr std::size_t maxDetailDepth = 32;
 
-std::optional<std::int64_t> errorStatus(const json::Value& part) {
-  const json::Value* error = part.find("error");
-  const json::Value* param = error ? error->find("param") : nullptr;
-  for (const json::Value* holder : {&part, error, param}) {
-    const json::Value* status = holder ? holder->find("statusCode") : nullptr;
-    const auto code = status ? status->integer() : std::nullopt;
-    if (code && *code >= 100 && *code <= 599) return code;
-  }
-  return std::nullopt;
-}
-
-StreamErrorClass classOfStatus(std::int64_t status) {
-  if (status == 429) return StreamErrorClass::rateLimited;
-  if (status >= 500 && status != 501 && status != 505) return StreamErrorClass::transient;
-  return status >= 400 ? StreamErrorClass::notRetryable : StreamErrorClass::unclassified;
-}
-
-std::optional<StreamErrorClass> classOfCode(std::string_view code) {
-  if (code == "gateway_stream_timeout") return StreamErrorClass::streamTimeout;
-  const auto kind = providers::kindOfCode(code);
-  if (!kind) return std::nullopt;
-  if (*kind == ProviderErrorKind::rateLimited) return StreamErrorClass::rateLimited;
-  const bool passes = *kind >= ProviderErrorKind::serverError && *kind <= ProviderErrorKind::gatewayTimeout;
-  return passes ? StreamErrorClass::transient : StreamErrorClass::notRetryable;
-}
-
 // "overloaded: busy", or what else the object says in words.
 std::string wordsOf(const json::Value& error, bool typeIsCode) {
   const std::string* code = providers::filledText(error, "code");
@@ -77,9 +51,13 @@ StreamErrorClass classifyStreamError(const json::Value& part) {
     const bool blocked = message && message->contains("Output blocked by content filtering policy");
     if (blocked && (!status || status->integer() == 400)) return StreamErrorClass::contentFilter;
   }
-  if (const auto known = classOfCode(code)) return *known;
-  const auto status = errorStatus(part);
-  return status ? classOfStatus(*status) : StreamErrorClass::unclassified;
+  if (code == "gateway_stream_timeout") return StreamErrorClass::streamTimeout;
+  using enum ProviderErrorKind;
+  const auto kind = providers::knownFailureKind({}, json::toText(part));
+  if (!kind) return StreamErrorClass::unclassified;
+  if (kind == rateLimited) return StreamErrorClass::rateLimited;
+  const bool passes = *kind >= serverError && *kind <= gatewayTimeout;
+  return passes ? StreamErrorClass::transient : StreamErrorClass::notRetryable;
 }
 
 int rankOf(StreamErrorClass error) {

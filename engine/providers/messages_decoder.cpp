@@ -1,4 +1,5 @@
 // The stream of an Anthropic Messages call: numbered content blocks between message_start and message_stop.
+#include "engine/conversation/tool_schema.h"
 #include "engine/providers/call_ids.h"
 #include "engine/providers/failure.h"
 #include "engine/providers/messages.h"
@@ -290,11 +291,13 @@ Result<FinishReason> Decoder::finish() const {
 // and calls are kept, too.
 std::string Decoder::replay(const std::vector<ToolCall>& calls) const {
   std::string out;
-  if (thinking_.empty()) return out;
+  // Ids go back as they came to whoever made them: some models read the tool's name out of theirs.
+  const bool ownIds = !std::ranges::all_of(calls, conversation::isProviderSafeName, &ToolCall::id);
+  if (thinking_.empty() && !ownIds) return out;
   const auto thinks = [](const Block& block) {
     return block.kind == BlockKind::thinking || block.kind == BlockKind::redactedThinking;
   };
-  const bool first = std::ranges::is_partitioned(blocks_, thinks);
+  const bool first = !thinking_.empty() && std::ranges::is_partitioned(blocks_, thinks);
   json::JsonWriter w(out);
   w.beginArray();
   for (std::size_t at = 0; at < blocks_.size(); ++at) {

@@ -1,5 +1,6 @@
 // The stream of an OpenAI Responses call.
 #include "engine/base/text/text.h"
+#include "engine/conversation/tool_schema.h"
 #include "engine/providers/answer_text.h"
 #include "engine/providers/call_ids.h"
 #include "engine/providers/failure.h"
@@ -309,6 +310,9 @@ Result<ModelReply> Decoder::reply() {
         .id = std::move(call.localId), .name = std::move(call.name), .arguments = std::move(call.arguments)};
     reply_.calls.push_back(ids_.settled(std::move(made), std::move(call.providerId)));
   }
+  // With a replay, ids go back as they came: some models read the tool's name out of theirs.
+  const bool ownIds = !std::ranges::all_of(reply_.calls, conversation::isProviderSafeName, &ToolCall::id);
+  if (ownIds && reply_.replay.empty()) reply_.replay = "[]";
   reply_.servedModel = markIfSameName(request_.model.model, reply_.servedModel);
   reply_.finish = finish_;
   reply_.completed = true;

@@ -1,8 +1,10 @@
 #include "engine/run/run_tools.h"
 
+#include "engine/base/files/paths.h"
 #include "engine/base/secrets/redact.h"
 #include "engine/base/system/env.h"
 #include "engine/base/text/display_text.h"
+#include "engine/base/text/text.h"
 #include "engine/sessions/open.h"
 #include "engine/shell/rows.h"
 #include "engine/tools/call_titles.h"
@@ -27,6 +29,11 @@ std::vector<ToolDef> toolsFor(const RunTools::Setup& setup, bool toolbox) {
   return tools;
 }
 
+// Whatever it says but "no": who sets it must not find files changed.
+bool isReadOnly() {
+  return !text::trim(env::get("TARV_READ_ONLY").value_or("")).empty() && env::flagDefaultOn("TARV_READ_ONLY");
+}
+
 }  // namespace
 
 RunTools::RunTools(const Setup& setup)
@@ -44,7 +51,7 @@ RunTools::RunTools(const Setup& setup)
                     .workspace = base_.settings.workspace,
                     .addedFolders = base_.addedFolders,
                     .tools = tools_,
-                    .readOnly = env::isTruthy(env::get("TARV_READ_ONLY")),
+                    .readOnly = isReadOnly(),
                     .stored = setup.stored,
                     .review =
                         [this](const ToolCall& call, const permissions::ReviewEvidence& action) {
@@ -89,7 +96,12 @@ ProjectInstructions RunTools::beginTurn(std::span<const ConversationFrame> histo
                                 .fileLimit = limit(Kind::projectInstructionFile),
                                 .totalLimit = limit(Kind::projectInstructionsTotal),
                                 .mayUse = [this](std::string_view path, bool) { return mayRead(path); },
-                                .mayReadOutside = [this](std::string_view path) { return mayRead(path); }});
+                                .mayReadOutside = [this](std::string_view path) {
+                                  const auto holds = [&](std::string_view folder) {
+                                    return paths::containsPath(folder, path);
+                                  };
+                                  return std::ranges::any_of(base_.addedFolders, holds) && mayRead(path);
+                                }});
   return rules_->beginTurn(history);
 }
 

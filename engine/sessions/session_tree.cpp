@@ -120,7 +120,14 @@ Result<> SessionTreeStore::load() {
       unreadable.push_back(std::move(left));
       continue;
     }
-    if (tree.nodes.size() == SessionTree::mostNodes) return fail(Error::StateTooLarge);
+    if (tree.nodes.size() == SessionTree::mostNodes) {
+      // Nobody goes on with the oldest that has ended.
+      const auto ended = std::ranges::find_if(tree.nodes, [](const SessionTreeNode& one) {
+        return !one.active && (one.closeCause || !one.persistent);
+      });
+      if (ended == tree.nodes.end()) return fail(Error::StateTooLarge);
+      tree.nodes.erase(ended);
+    }
     tree.nodes.push_back(std::move(*node));
   }
   cached_ = std::move(tree);

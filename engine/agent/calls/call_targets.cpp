@@ -41,10 +41,29 @@ std::string_view toolCalls::targetProblem(const PlannedCall& call, std::string_v
                        "the call to run it on the current target.";
 }
 
+namespace {
+
+bool onlyReads(const PlannedCall& call) {
+  return call.tool && (call.tool->subjectKind == SubjectKind::readPath ||
+                       call.tool->subjectKind == SubjectKind::searchRoot);
+}
+
+}  // namespace
+
 std::vector<ContextNote> toolCalls::loadRules(std::vector<PlannedCall>& calls, const TurnHost& host) {
   std::vector<ContextNote> notes;
   std::vector<std::string> files;
+  bool waits = false;
   for (PlannedCall& call : calls) {
+    // It may build on the call that was put off, as a commit does on a change.
+    if (waits && !call.answer && !call.call.providerExecuted && !onlyReads(call)) {
+      call.answer = CallOutcome::notRun(
+          "Not executed: a call before this one waits until you have read new project instructions. Reissue "
+          "it after that one, if it is still appropriate.",
+          ToolOutcome::deferred);
+      call.answer->run.displayText = "Waiting for the call before";
+      continue;
+    }
     if (call.targets.empty()) continue;
     FoundRules rules = host.tools.projectRules(call.targets);
     for (const std::string& notice : rules.notices) {
@@ -69,6 +88,7 @@ std::vector<ContextNote> toolCalls::loadRules(std::vector<PlannedCall>& calls, c
     putOff.run.displayText =
         fmt::format("Reading project instructions before continuing: {}", fmt::join(unread, ", "));
     call.answer = std::move(putOff);
+    waits = true;
   }
   return notes;
 }

@@ -3,8 +3,8 @@
 
 #include <map>
 #include <optional>
-#include <set>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "engine/agent/calls/planned_call.h"
@@ -26,17 +26,22 @@ class LoopGuards {
   std::optional<Stop> endRound();
 
  private:
-  void noteSame(const ToolCall& call, ToolResult& result);
+  void noteSame(const PlannedCall& planned, ToolResult& result);
 
   bool allUnreadable_ = false;
   unsigned unreadableInARow_ = 0;
   bool progress_ = false;  // a file has changed, or the web was searched
-  bool refusedAgain_ = false;
-  std::set<std::string> refused_, refusedBefore_;          // answers to shell requests
-  std::map<std::string, unsigned> failed_, failedBefore_;  // shell calls with their outputs; rounds in a row
+
+  // How often each came, by hash: a call and its result.
+  std::unordered_map<std::size_t, unsigned> seen_;
+  bool news_ = false;   // this round has brought a result that the model did not have
+  unsigned stale_ = 0;  // rounds in a row without one
+  bool waits_ = false;  // a command took its time in them: it may be waiting for something
+
+  using Rounds = std::map<std::string, unsigned>;  // in a row
+  Rounds refused_, refusedBefore_;                 // answers to shell requests
+  Rounds failed_, failedBefore_;                   // shell calls with their outputs
   std::map<std::pair<std::string, std::string>, int> tries_;  // that have failed: tool and arguments
-  std::map<std::size_t, unsigned> same_,
-      sameBefore_;  // other calls with their results, by hash; rounds in a row
 };
 
 }  // namespace tarv

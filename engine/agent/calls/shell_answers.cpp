@@ -46,6 +46,12 @@ std::string newOutput(std::string_view answer) {
   return output ? *output : std::string(answer);
 }
 
+std::uint64_t duration(std::string_view answer) {
+  const auto body = readWith("\"duration_ms\"", answer);
+  const json::Value* time = body ? body->find("duration_ms") : nullptr;
+  return time ? time->unsignedInteger().value_or(0) : 0;
+}
+
 std::string notice(std::string_view answer) {
   const auto body = readWith("\"notice\"", answer);
   const std::string_view whole = body ? textMember(*body, "notice") : "";

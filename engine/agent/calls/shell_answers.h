@@ -18,6 +18,8 @@ bool startedAndRuns(const ToolCall& call, std::string_view answer);
 // The call waits for a command's output and does nothing to it.
 bool onlyWaits(const ToolCall& call);
 
+// How long the command ran, in milliseconds; 0 when the answer does not say.
+std::uint64_t duration(std::string_view answer);
 // What the command has written since the last answer; the answer itself when it does not say.
 std::string newOutput(std::string_view answer);
 std::string notice(std::string_view answer);  // for the user; may be empty

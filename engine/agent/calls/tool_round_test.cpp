@@ -329,6 +329,15 @@ TEST(ToolRound, RunsNothingOnWhatIsNoLongerMeant) {
   ASSERT_EQ(result.notes.size(), 1u);
   EXPECT_TRUE(result.notes[0].text.contains("Speak softly.")) << result.notes[0].text;
   EXPECT_EQ(outputs(round.run({read})), std::vector<std::string>{"moved"});
+
+  // What follows may count on the call that was put off: no commit without the file.
+  ASSERT_TRUE(fs::makeDir(round.folder.folder(), "c", 0700));
+  round.folder.write("c/AGENTS.md", "Speak up.");
+  round.ran.clear();
+  result = round.run({call("4", "read_file", R"({"path":"c/x"})"), call("5", "shell", R"({"action":"run","command":"x"})"),
+                      read});
+  EXPECT_EQ(round.ran, std::vector<std::string>{"2"});
+  EXPECT_TRUE(result.results[1].output.starts_with("Not executed: a call before this one"));
 }
 
 TEST(ToolRound, EndsATurnThatFailsInCircles) {
@@ -362,7 +371,7 @@ TEST(ToolRound, EndsATurnThatFailsInCircles) {
   std::string title;
   round.host.on.toolEvent = [&](const ToolEvent& event) { title = event.title; };
   const ToolCall empty = call("1", "shell", R"({"action":"run"})");
-  EXPECT_EQ(reason({empty}), "");
+  EXPECT_EQ(reason({empty}) + reason({empty}), "") << "a slip that the model was told of once";
   EXPECT_EQ(reason({empty}), "terminal_validation_retry");
   EXPECT_EQ(title, "Failed: Running · 1 invalid field") << "whatever the model reads besides";
 }
@@ -374,10 +383,31 @@ TEST(ToolRound, EndsATurnThatGoesRoundInCircles) {
   round.execute = [&](const ToolCall&) -> Result<ToolRunResult> { return Round::answer(text); };
   const auto again = [&] { return round.run({call("1", "read_file", R"({"path":"a"})")}); };
   EXPECT_EQ(again().results[0].output + again().results[0].output, "moomoo");
-  EXPECT_TRUE(again().results[0].output.contains("this same result 3 times in a row"));
+  EXPECT_TRUE(again().results[0].output.contains("this same result 3 times"));
   text = "changed";
   for (int i = 1; i < 20; ++i) EXPECT_FALSE(again().stop) << i;
   EXPECT_EQ(again().stop->reason, "repeated_tool_call");
+
+  // Also by turns, and with a tool that there isn't.
+  Round other;
+  other.execute = round.execute;
+  int rounds = 0;
+  while (!other.run({call("1", ++rounds % 2 ? "read_file" : "nosuch", "{}")}).stop) ASSERT_LT(rounds, 30);
+}
+
+TEST(ToolRound, ACommandMayWaitForAServer) {
+  Round round;
+  round.execute = [&](const ToolCall&) -> Result<ToolRunResult> {
+    ToolRunResult result{.output = ToolOutput::failure(R"({"output_delta":"refused","duration_ms":20000})")};
+    result.output.process = {.kind = ProcessOutcome::Kind::exitCode, .value = 7};
+    return result;
+  };
+  const ToolCall wait = call("1", "shell", R"({"action":"run","command":"sleep 20; curl -f localhost"})");
+  for (int i = 0; i < 60; ++i) {
+    const ToolRound result = round.run({wait});
+    ASSERT_FALSE(result.stop) << i;
+    ASSERT_FALSE(result.results[0].output.contains("Do not retry")) << i;
+  }
 }
 
 TEST(ToolRound, TellsTheModelThatItRepeatsAFailure) {

@@ -84,11 +84,9 @@ bool indexShowsChanges(const std::string& workspace, std::string_view index, con
 
     const auto info = fs::statPath(fs::here, joined(workspace, name));
     if (!info) return info.error() == Error::FileNotFound;
-    const std::int64_t modified =
-        std::int64_t{number(index, at + 8)} * 1'000'000'000 + number(index, at + 12);
+    // The time tells nothing: in a copied checkout all are new.
     const std::uint32_t size = number(index, at + 36);
-    if (!info->isFile() || static_cast<std::uint32_t>(info->size) != size || info->modifiedNs != modified)
-      return true;
+    if (!info->isFile() || static_cast<std::uint32_t>(info->size) != size) return true;
     at += (nameEnd - at) / 8 * 8 + 8;  // entries are padded with 1 to 8 NUL bytes
   }
   return false;

@@ -7,6 +7,8 @@
 #include "engine/agent/context/omission_ledger.h"
 #include "engine/base/files/home.h"
 #include "engine/base/files/paths.h"
+#include "engine/base/git/git.h"
+#include "engine/base/git/walk_rules.h"
 #include "engine/base/system/env.h"
 #include "engine/base/text/escape.h"
 #include "engine/conversation/prompt_tags.h"
@@ -211,11 +213,21 @@ class Assembler {
     }
   }
 
+  // An installed package has rules for its own makers, not for this project.
+  bool isSomebodyElses(const Candidate& candidate) const {
+    if (request_.access.kind != RuleFileAccess::Kind::local || !fs::exists(fs::here, candidate.path))
+      return false;
+    if ((candidate.folder + '/').contains("/node_modules/")) return true;
+    const auto repository = git::discoverRepository(candidate.folder);
+    return repository && *repository && !walk::Repository(candidate.folder).found();  // git ignores it
+  }
+
   void readCandidates() {
     std::vector<Candidate> admitted;
     for (Candidate& candidate : candidates_) {
       const bool outside = candidate.scoped && !paths::containsPath(workspace_, candidate.path);
       if (outside && !(request_.mayReadOutside && request_.mayReadOutside(candidate.path))) continue;
+      if (candidate.scoped && isSomebodyElses(candidate)) continue;
       const auto twin =
           std::ranges::find(admitted, paths::join({candidate.folder, "TARV.md"}), &Candidate::path);
       if (paths::name(candidate.path) == "tarv.md" && twin != admitted.end()) continue;

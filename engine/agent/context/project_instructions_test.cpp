@@ -97,6 +97,21 @@ TEST_F(ProjectInstructionFiles, OutsideTheWorkspaceOnlyWhatIsAdmitted) {
   EXPECT_THAT(call({{home.path("code/other/lib"), true}}), HasSubstr("\nother\n"));
 }
 
+TEST_F(ProjectInstructionFiles, InstalledPackagesHaveNoSay) {
+  for (const char* folder : {".git/objects", ".git/refs", "lib", "build/dep", "node_modules/x"})
+    std::filesystem::create_directories(home.path(std::string("code/app/") + folder));
+  home.write("code/app/.git/HEAD", "ref: refs/heads/main");
+  home.write("code/app/.gitignore", "/build");
+  for (const char* folder : {"lib", "build/dep", "node_modules/x"})
+    home.write(std::string("code/app/") + folder + "/AGENTS.md", std::string("rules of ") + folder);
+  const std::string rules = call({{home.path("code/app/lib"), true},
+                                  {home.path("code/app/build/dep"), true},
+                                  {home.path("code/app/node_modules/x"), true}});
+  EXPECT_THAT(rules, HasSubstr("rules of lib"));
+  EXPECT_THAT(rules, Not(HasSubstr("rules of build")));
+  EXPECT_THAT(rules, Not(HasSubstr("rules of node")));
+}
+
 TEST_F(ProjectInstructionFiles, OutsideTheHomeFolderFromTheRootOfTheRepository) {
   home.set("HOME", home.path("elsewhere"));
   std::filesystem::create_directories(home.path("elsewhere"));

@@ -82,6 +82,7 @@ std::string describe(const TurnContextRequest& request) {
   block.line("operating_system: ", "linux");
   block.line("shell_path: ", shellPath());
   block.line("date_utc: ", clock::todayUtc());
+  block.line("date_here: ", clock::todayHere());
   block.model(request.model);
   block.line("home_directory: ", env::homeDir().value_or("(unknown)"));
   const gitfacts::Facts git = root.empty() ? gitfacts::Facts() : gitfacts::read(root);

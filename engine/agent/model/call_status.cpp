@@ -27,7 +27,8 @@ void CallStatus::begin() {
   auto restore = turn_.steps == 0 ? turn_.openRetries : std::nullopt;
   const auto open = restore ? conversation::restoreRetryState(*restore) : std::nullopt;
   if (!open || open->need) restore.reset();  // whoever resumes a turn wants it to be tried
-  tell(RetryStart{.budget = turn_.options.retryBudgetMs, .restore = restore, .fast = turn_.options.fast});
+  tell(RetryStart{.budget = turn_.options.retryBudgetMs, .restore = restore,
+                  .fast = turn_.options.fast && turn_.capabilities.supports.fast});
 }
 
 void CallStatus::responding() {
@@ -58,8 +59,11 @@ void CallStatus::gaveUp(std::optional<FailureClass> failure) {
 Result<std::optional<NextTry>> CallStatus::waitAfter(const RetryFailure& failure, Error error) {
   cause_ = failure.failure;
   error_ = error;
+  return wait(tell(failure));
+}
+
+Result<std::optional<NextTry>> CallStatus::wait(RetryStep step) {
   TurnSignals* signals = turn_.signals;
-  RetryStep step = tell(failure);
   for (int ticks = 1; !step.callNow; ++ticks) {
     if (step.outcome) return std::nullopt;
     if (state_.phase == RetryState::Phase::needsUser && !signals) return std::nullopt;

@@ -28,6 +28,8 @@ class CallStatus {
   // Tells the user about the failure and waits until it is time to ask again. Nothing when there is no use in
   // it, or nobody there to do what the provider wants. Error: Cancelled.
   Result<std::optional<NextTry>> waitAfter(const RetryFailure& failure, Error error);
+  // Goes on with a wait that was cancelled only so that the user could say something.
+  Result<std::optional<NextTry>> goOnWaiting() { return wait({}); }
   // The call is over without an answer, for this failure or else the last one. Only those that another try
   // could mend are told as the provider's.
   void gaveUp(std::optional<FailureClass> failure = {});
@@ -38,6 +40,7 @@ class CallStatus {
   std::uint64_t tries() const { return tries_; }
 
  private:
+  Result<std::optional<NextTry>> wait(RetryStep step);
   RetryStep tell(const RetryEvent& event);
   void show(const RetryNotice& notice);
   void report(ModelRecovery recovery);

@@ -12,6 +12,7 @@
 namespace tarv {
 namespace {
 
+constexpr std::uint32_t lowestRaise = 32768;  // twice what a request asks for where nothing is known
 constexpr std::uint32_t highestRaise = 65536;
 constexpr std::string_view smallerSteps =
     "Continue the task in smaller steps: at most one or two edits per reply, and split a large file or "
@@ -187,9 +188,9 @@ CutPlan CutRecovery::plan(const TurnState& turn, const ModelReply& reply,
 void CutRecovery::raiseLimit(const TurnState& turn) {
   const ModelCapabilities& model = turn.capabilities;
   if (model.maxOutputTokens) return;
-  const std::uint32_t target =
-      model.contextWindow ? std::min(*model.contextWindow / 4, highestRaise) : highestRaise;
-  if (target > 0) raisedLimit_ = target;
+  // Of a small window the request takes what its own text leaves.
+  raisedLimit_ =
+      model.contextWindow ? std::clamp(*model.contextWindow / 4, lowestRaise, highestRaise) : highestRaise;
 }
 
 void CutRecovery::replyWasWhole() {

@@ -6,6 +6,7 @@
 #include "engine/auth/credentials.h"
 #include "engine/base/system/trace.h"
 #include "engine/base/text/text.h"
+#include "engine/agent/turn/steering.h"
 #include "engine/providers/failure.h"
 #include "engine/tools/call_titles.h"
 
@@ -49,7 +50,9 @@ Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
     if (next == Compactor::Next::tooLong) return tooLong();
     if (MaybeEnding ending = checkLimits()) return std::move(*ending);
     CallEnd end = model::callModel(turn_, std::move(request), status_, tuning_.continuesText);
-    partial_ = end.showed() && !text::isBlank(end.text) ? end.text : "";
+    // One that was held back for its language counts when the user stops it.
+    const bool cancelled = !end.outcome && end.outcome.error() == Error::Cancelled;
+    partial_ = (end.showed() || cancelled) && !text::isBlank(end.text) ? end.text : "";
 
     MaybeEnding ending;
     if (!end.outcome) {
@@ -123,7 +126,8 @@ ModelCaller::MaybeEnding ModelCaller::checkLimits() {
     return Ending{
         .reason = "input_limit",
         .message =
-            "Estimated input limit reached. Reduce the context or adjust the limit in Agent & Runtime.",
+            "Estimated input limit reached. Reduce the context or adjust the limit in Agent & Runtime, or in "
+            "TARV_TURN_INPUT_LIMIT.",
         .stop = StopReason::maxTurnRequests};
   }
   sentTokens_ += tokens;
@@ -136,7 +140,7 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onBrokenCall(const CallEnd& end) {
   if (error == Error::ContentFiltered)
     return waitOrEnd({.failure = FailureClass::contentFilter}, error, model::blockedAnswer());
   if (error == Error::Refused) {
-    status_.gaveUp();
+    status_.gaveUp(FailureClass::refused);
     Ending ending =
         Ending::failed("provider_error",
                        "The model refused to answer. Rephrase your message, or choose another model.", error);
@@ -154,12 +158,12 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onBrokenCall(const CallEnd& end) {
     Ending ending = Ending::failed("provider_error", model::unreadableAnswerText(error), error);
     if (!std::exchange(misreadOnce_, true))
       return waitOrEnd({.failure = FailureClass::unreadable}, error, std::move(ending));
-    status_.gaveUp();
+    status_.gaveUp(FailureClass::unreadable);
     return ending;
   }
   Ending ending = Ending::failed("stream_interrupted", model::brokenCallText(error, end.note), error);
   if (saysTheSame(end.text, 2)) {
-    status_.gaveUp();
+    status_.gaveUp(failure->failure);
     return ending;
   }
   return waitOrEnd(*failure, error, std::move(ending));
@@ -246,7 +250,9 @@ Result<ModelCaller::MaybeEnding> ModelCaller::waitOrEnd(const RetryFailure& fail
       failure.failure >= FailureClass::tooLong && failure.failure <= FailureClass::dailyLimit;
   if (turn_.signals && needsUser) turn_.host.view.notice(ending.message, NoticeLevel::warning, false);
   TRY(keepFailedTry(failure.failure));
-  const auto next = TRY(status_.waitAfter(failure, error));
+  auto waited = status_.waitAfter(failure, error);
+  while (!waited && waited.error() == Error::Cancelled && TRY(joinSteering())) waited = status_.goOnWaiting();
+  const auto next = TRY(std::move(waited));
   if (!next) {
     status_.gaveUp();
     return ending;
@@ -255,6 +261,14 @@ Result<ModelCaller::MaybeEnding> ModelCaller::waitOrEnd(const RetryFailure& fail
   tuning_.withoutEffortChange |= next->withoutEffortChange;
   turn_.memory.refusesEffortChanges |= next->withoutEffortChange;
   return std::nullopt;
+}
+
+// Whether the wait was only cancelled so that the user could say something. The next request tells it.
+Result<bool> ModelCaller::joinSteering() {
+  TakenSteering taken = TRY(turn::takeSteering(turn_, SteeringBoundary::cancelled));
+  if (taken.decision != SteeringDecision::continueTurn) return false;
+  turn::addSteering(turn_, std::move(taken), takePartialText());
+  return true;
 }
 
 // A crash during the wait must not lose what the user has read. What the session notes of the wait belongs to

@@ -31,7 +31,7 @@ class ModelCaller {
   // a request that can't be made.
   Result<ModelAnswer> ask(RequestTuning tuning);
 
-  // What the user has seen of an answer that a cancel cut off.
+  // An answer that a cancel cut off, as far as it came.
   std::string takePartialText() { return std::exchange(partial_, {}); }
 
  private:
@@ -54,6 +54,7 @@ class ModelCaller {
   bool saysTheSame(std::string_view bytes, int most);
   Result<bool> renewCredential(const ProviderFailure& failure);
   Result<MaybeEnding> waitOrEnd(const RetryFailure& failure, Error error, Ending ending);
+  Result<bool> joinSteering();
   Result<> keepFailedTry(FailureClass failure);
   void closeBegunCalls(const CallEnd& end) const;
   std::string wording(const ProviderFailure& failure) const;

@@ -266,6 +266,12 @@ void changeMessages(Conversation& messages, const auto& change) {
 
 }  // namespace
 
+bool isUnfit(const ImageEntry& image) {
+  constexpr std::uint32_t longestSide = 8000;
+  const Measured found = measure(image);
+  return found.bytes > mostBytes || (found.size && std::max(found.size->width, found.size->height) > longestSide);
+}
+
 bool hasImages(const Conversation& messages) {
   return std::ranges::any_of(messages, [](const ModelMessage& message) {
     return !message.images.empty() || !message.resultImages.empty();

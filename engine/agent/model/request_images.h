@@ -24,4 +24,7 @@ void replaceImages(Conversation& messages, const ImageRules& rules);
 // Leaves out the first `count`, to save space.
 void withholdOldestImages(Conversation& messages, std::size_t count);
 
+// Whether an image that the user attached has a form that no provider takes.
+bool isUnfit(const ImageEntry& image);
+
 }  // namespace tarv::model

@@ -169,7 +169,7 @@ TEST(ModelAnswers, GoesOnFromACutAnswer) {
   EXPECT_TRUE(model.request(1).body.contains("Continue exactly where it stopped"));
 
   ScriptedModel busy(
-      {test::say("Let me").finish("length"), test::say(" see.").call("note", "{}"), test::say("")});
+      {test::say("Let me").finish("length"), test::say(" see.").call("note", "{}"), test::say(""), test::say("Done.")});
   TestRun third(busy);
   EXPECT_EQ(third.ask("Look.").answer, "Done.") << "what was said before the tools is no part of the answer";
   EXPECT_EQ(third.shown.substr(third.shown.size() - 5), "Done.");

@@ -112,6 +112,7 @@ Result<TurnDriver::MaybeEnding> TurnDriver::beginStep() {
   if (taken.decision == SteeringDecision::handoff)
     return Ending{.reason = "steering_handoff", .end = TurnEnd::interrupted};
   const bool steered = taken.decision == SteeringDecision::continueTurn;
+  if (steered) nudged_ = false;
   if (steered)
     turn::addSteering(turn_, std::move(taken), turn_.interrupted ? turn_.interrupted->assistant : "");
   return takeUpInterrupted(steered);
@@ -121,6 +122,11 @@ Result<TurnDriver::MaybeEnding> TurnDriver::beginStep() {
 TurnDriver::MaybeEnding TurnDriver::takeUpInterrupted(bool steered) {
   const RecoveryCheckpoint* before = std::exchange(turn_.interrupted, nullptr);
   if (!before || steered) return std::nullopt;
+  if (!isBlank(before->assistant)) {
+    turn_.host.view.assistantOutput({.kind = AssistantOutput::Kind::started});
+    turn_.host.view.assistantOutput({.kind = AssistantOutput::Kind::savedReply, .text = before->assistant});
+    turn::breakAnswer(turn_);
+  }
   const bool answered = before->action == RecoveryAction::deliveringResponse &&
                         before->toolState == RecoveryToolState::none && !isBlank(before->assistant);
   if (!answered) {
@@ -130,9 +136,6 @@ TurnDriver::MaybeEnding TurnDriver::takeUpInterrupted(bool steered) {
   }
   log::event(turn_.trace(), "agent", "recovery_delivered_saved_response", "bytes={}",
              before->assistant.size());
-  turn_.host.view.assistantOutput({.kind = AssistantOutput::Kind::started});
-  turn_.host.view.assistantOutput({.kind = AssistantOutput::Kind::savedReply, .text = before->assistant});
-  turn::breakAnswer(turn_);
   return Ending{.reason = "recovered_assistant", .answer = before->assistant};
 }
 
@@ -157,7 +160,14 @@ Result<TurnDriver::MaybeEnding> TurnDriver::runTools(ModelReply reply, std::stri
     if (call != calls.end()) turn::recordFileTouch(turn_.record.turn.files, *call, result.failed, whole);
   }
   if (round.error) forgetOpenCalls(round);
-  for (const ToolResult& result : round.results) turn_.messages.push_back(conversation::toolMessage(result));
+  for (const ToolResult& result : round.results) {
+    turn_.messages.push_back(conversation::toolMessage(result));
+    if (!result.images.empty() && turn_.capabilities.images == ImageSupport::unknown) {
+      turn_.host.view.notice("Images from tools aren't reaching the model, since its provider's list of models "
+                             "has not loaded yet.",
+                             NoticeLevel::warning, true);
+    }
+  }
   if (!round.results.empty()) turn_.record.turn.steps.back().results = std::move(round.results);
   for (ContextNote& note : round.notes) turn::addNote(turn_, std::move(note));
   if (round.error) return fail(*round.error);
@@ -184,7 +194,7 @@ void TurnDriver::forgetOpenCalls(const ToolRound& round) {
   turn_.messages.pop_back();
   said.calls = step.calls;
   said.replay.reset();
-  if (said.calls.empty()) turn_.record.turn.steps.pop_back();
+  if (said.calls.empty() && said.text.empty()) turn_.record.turn.steps.pop_back();
   if (!said.calls.empty() || !said.text.empty()) turn_.messages.push_back(std::move(said));
 }
 
@@ -204,18 +214,15 @@ Result<TurnDriver::MaybeEnding> TurnDriver::takeFinalAnswer(ModelReply reply) {
   const bool blank = isBlank(reply.text) && carriedText_.empty();
   const bool ranTools = std::ranges::any_of(turn_.record.turn.steps,
                                             std::not_fn(&std::vector<ToolCall>::empty), &ModelStep::calls);
-  if (blank && (reply.finish == FinishReason::other || !ranTools)) return takeEmptyReply(reply);
-  nudged_ = false;
-  if (blank && silentSteps_ >= 2 && !askedForSummary_ && turn_.stepLeft()) {
-    askedForSummary_ = true;
+  if (blank && ranTools && reply.finish != FinishReason::other && !nudged_ && turn_.stepLeft()) {
+    nudged_ = true;
     if (!reply.replay.empty()) turn::keepAnswer(turn_, stepOf(turn_, reply));
-    turn::tellModel(turn_, "Summarize what you just did.");
+    turn::tellModel(turn_, silentSteps_ >= 2 ? "Summarize what you just did."
+                                             : "Your last reply was empty. Give the user your answer now.");
     return std::nullopt;
   }
-  if (blank) {
-    reply.text = "Done.";
-    turn::showAnswer(turn_, reply.text);
-  }
+  if (blank) return takeEmptyReply(reply);
+  nudged_ = false;
 
   turn::breakAnswer(turn_);
   // LATER: hooks may ask for more work here.

@@ -38,7 +38,6 @@ class TurnDriver {
   std::string_view instruction_;  // on a call that was open before a restart
   std::string carriedText_;       // of cut answers that the next one goes on from
   unsigned silentSteps_ = 0;      // tool steps in a row that said nothing to the user
-  bool askedForSummary_ = false;
   bool nudged_ = false;  // the last reply was empty, and the model was told
 };
 

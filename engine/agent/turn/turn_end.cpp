@@ -45,7 +45,11 @@ ConversationFrame frameOf(TurnState& turn, const Ending& ending) {
   }
   InterruptedTurn frame{
       .user = std::move(turn.record.user), .call = turn.openCall, .failed = ending.end == TurnEnd::failed};
-  if (!ending.answer.empty()) frame.assistant = ending.answer;
+  if (!ending.answer.empty()) {
+    frame.assistant = ending.answer;
+    // Whoever goes on has to know why it stops there.
+    if (frame.failed && !ending.message.empty()) *frame.assistant += '\n' + ending.message;
+  }
   for (const ModelStep& step : record.steps) {
     for (const ToolResult& result : step.results) frame.completedTools.push_back(result.toolName);
   }
@@ -81,6 +85,7 @@ void holdForTest() {
 TurnResult finishTurn(TurnState& turn, Ending ending) {
   log::event(turn.trace(), "agent", "prompt_finish", "reason={}", ending.reason);
   const TurnHost& host = turn.host;
+  if (ending.end != TurnEnd::completed && !ending.answer.empty()) breakAnswer(turn);
   if (!ending.message.empty()) {
     host.view.assistantOutput({.kind = AssistantOutput::Kind::turnFailure, .text = ending.message});
     host.view.assistantOutput({.kind = AssistantOutput::Kind::turnFailure, .text = "\n"});

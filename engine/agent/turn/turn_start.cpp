@@ -7,6 +7,7 @@
 
 #include "engine/agent/model/effort.h"
 #include "engine/agent/model/provider_memory.h"
+#include "engine/agent/model/request_images.h"
 #include "engine/agent/turn/prompt_checks.h"
 #include "engine/agent/turn/tool_images.h"
 #include "engine/agent/turn/turn_driver.h"
@@ -14,6 +15,7 @@
 #include "engine/base/digest/digest.h"
 #include "engine/base/system/clock.h"
 #include "engine/base/system/env.h"
+#include "engine/base/text/display_text.h"
 #include "engine/base/text/text.h"
 #include "engine/compaction/request_history.h"
 #include "engine/config/values/value_words.h"
@@ -71,6 +73,7 @@ class TurnStart {
   Result<> run() {
     TRY(checkImages());
     if (!request_.prompt.images.empty()) TRY(turn_.host.recorder.storeImages(request_.prompt));
+    explainUnfitImages();
     readPrompt();
     TRY(addHistory());
     dropOthersReplays();
@@ -103,6 +106,18 @@ class TurnStart {
       ModelMessage message = turn_.messages[at];
       message.replay.reset();
       turn_.messages.replace(at, std::move(message));
+    }
+  }
+
+  // The model only hears where they are.
+  void explainUnfitImages() const {
+    for (const ImageEntry& image : request_.prompt.images) {
+      if (!model::isUnfit(image)) continue;
+      turn_.host.view.notice(
+          fmt::format("Image #{} is larger than model servers take (8000 pixels per side, 3.75 MiB), so the "
+                      "model doesn't see it. Attach a smaller copy.",
+                      image.id),
+          NoticeLevel::warning, false);
     }
   }
 
@@ -225,9 +240,17 @@ class TurnStart {
   TurnRequest& request_;
 };
 
-std::uint64_t turnInputLimit() {
-  const std::string_view text = env::get("TARV_TURN_INPUT_LIMIT").value_or("");
-  return values::parseWholeNumber(text.substr(text.starts_with('+') ? 1 : 0)).value_or(0);
+// A limit that can't be read must not mean none: it is there for the money.
+std::uint64_t turnInputLimit(const TurnHost& host) {
+  const std::string_view text = text::trim(env::get("TARV_TURN_INPUT_LIMIT").value_or(""));
+  const auto limit = values::parseWholeNumber(text.substr(text.starts_with('+') ? 1 : 0));
+  if (!limit && !text.empty()) {
+    host.view.notice(fmt::format("TARV_TURN_INPUT_LIMIT=\"{}\" is no whole number of tokens, such as 200000, "
+                                 "so there is no limit.",
+                                 text::truncateWithEllipsis(text::allocSanitized(text), 40)),
+                     NoticeLevel::warning, true);
+  }
+  return limit.value_or(0);
 }
 
 // The first answer is worth no wait for the provider's list of models, unless the run asks for something that
@@ -262,7 +285,7 @@ TurnResult turn::startTurn(TurnHost& host, const TurnOptions& options, TurnReque
                  .capabilities = std::move(capabilities),
                  .interrupted = request.interrupted,
                  .openRetries = request.retries,
-                 .inputLimit = turnInputLimit(),
+                 .inputLimit = turnInputLimit(host),
                  .context = ContextUpdates(request.history),
                  .credential = options.credential,
                  .history = request.history,

@@ -4,6 +4,7 @@
 #include "engine/agent/subagents/worker.h"
 #include "engine/agent/turn/testing.h"
 #include "engine/base/files/test_folder.h"
+#include "engine/base/system/clock.h"
 #include "engine/sessions/session.h"
 
 namespace tarv {
@@ -151,6 +152,50 @@ TEST(Turn, KeepsToItsStepsAndItsAnswers) {
   EXPECT_TRUE(silent.request(3).body.contains("Summarize what you just did."));
 }
 
+TEST(Turn, AsksForTheAnswerThatItWasRunFor) {
+  ScriptedModel model({test::call("note", "{}"), test::say(""), test::say("It returns 7."),  //
+                       test::call("note", "{}"), test::say(""), test::say("")});
+  TestRun run(model);
+  EXPECT_EQ(run.ask("What does main.c return?").answer, "It returns 7.");
+  const TurnResult result = run.ask("And b.c?");
+  EXPECT_EQ(result.reason, "empty_reply");
+  EXPECT_TRUE(result.message.starts_with("The model stopped without a reply")) << result.message;
+}
+
+// Who stops a turn at a permission question has paid for what was found until then.
+TEST(Turn, KeepsWhatWasSaidBeforeACallThatWasCutOff) {
+  ScriptedModel model({test::say("The fault is in b.c.").call("note", "{}"), test::say("Hi.")});
+  TestRun run(model);
+  run.cancel.emplace();
+  run.duringTool = [&]() -> Result<> {
+    run.cancel->cancel();
+    return fail(Error::Cancelled);
+  };
+  run.ask("Look.");
+  run.cancel.reset();
+  run.ask("Hello?");
+  EXPECT_TRUE(model.request(1).body.contains("The fault is in b.c."));
+}
+
+TEST(Turn, ATextOfTheUserDoesNotCutAWaitShort) {
+  ScriptedModel model({test::failure(503, "{}"), test::say("Blue it is.")});
+  TestRun run(model);
+  AgentWorker worker;
+  run.host.all.takeSteering = [&](SteeringBoundary boundary) { return worker.takeSteering(boundary); };
+  std::optional<std::int64_t> waitsSince;
+  run.host.on.showRecovery = [&](const ModelRecovery& recovery) {
+    if (recovery.kind != ModelRecovery::Kind::waiting || waitsSince) return;
+    waitsSince = clock::monotonicMs();
+    EXPECT_TRUE(worker.postWork({.text = "No, blue."}));
+    worker.cancel(true);
+  };
+  const TurnResult result = turn::startTurn(
+      run.host, run.options, {.prompt = {.text = "Paint it."}, .cancel = *worker.beginProcessing(1)});
+  EXPECT_EQ(result.answer, "Blue it is.");
+  EXPECT_TRUE(model.request(1).body.contains("No, blue."));
+  EXPECT_GE(clock::monotonicMs() - waitsSince.value_or(INT64_MAX), 800);
+}
+
 // The limit is on what all requests of a turn send together.
 TEST(Turn, SendsNoMoreThanItsInputLimit) {
   const auto requests = [](std::uint64_t limit) {
@@ -259,7 +304,8 @@ TEST(Turn, TakesUpWhatAClientKnowsOfItsEnd) {
     const TurnResult result =
         turn::startTurn(run.host, run.options, {.history = history, .resume = true, .interrupted = &before});
     EXPECT_EQ(result.answer, one.answer);
-    EXPECT_EQ(run.shown, one.answer);
+    const bool shownFirst = one.saved.starts_with("It") && one.answer != one.saved;
+    EXPECT_EQ(run.shown, (shownFirst ? one.saved : "") + one.answer);
     if (one.answer == one.saved) {
       EXPECT_TRUE(model.requests().empty());
     } else {

@@ -82,6 +82,9 @@ bool SecretFinder::nextString() {
       part_.secret = SecretKind::passwordField;
     } else if (text::equalsIgnoreCase(key, "cookie") || text::equalsIgnoreCase(key, "set-cookie")) {
       if (startsWithCookie(content)) part_.secret = SecretKind::cookie;
+    } else if (text::containsIgnoreCase(key, "api-key") ||
+               (text::equalsIgnoreCase(key, "authorization") && text::startsWithIgnoreCase(content, "basic "))) {
+      part_.secret = SecretKind::token;
     }
     return true;
   }

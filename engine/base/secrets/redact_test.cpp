@@ -49,6 +49,14 @@ TEST(Redact, MasksSecretsInText) {
            {"[info] TOKEN=abc", "[info] TOKEN=[redacted]"},
            {"Set-Cookie: id=1; Path=/ \r\nHost: x", "Set-Cookie: [redacted] \r\nHost: x"},
            {R"(curl -H "Cookie: a=\"1 2\"; b=2" http://x)", R"(curl -H "Cookie: [redacted]" http://x)"},
+           {"curl -u me:hunter2 http://x", "curl -u me:[redacted] http://x"},
+           {"curl --user 'me:a b' http://x", "curl --user 'me:[redacted]' http://x"},
+           {R"(curl -H "Authorization: Basic bWU6cHc=" x)", R"(curl -H "Authorization: Basic [redacted]" x)"},
+           {R"(curl -H 'x-api-key: abc-def' x)", R"(curl -H 'x-api-key: [redacted]' x)"},
+           {R"({"X-Goog-Api-Key": "abcdef"})", R"({"X-Goog-Api-Key": "[redacted]"})"},
+           {"gsk" "_0123456789abcdef hf" "_0123456789abcdef", "[redacted] [redacted]"},
+           {"-----BEGIN RSA PRIVATE KEY-----\nabc\n-----END RSA PRIVATE KEY-----\nx",
+            "-----BEGIN RSA PRIVATE KEY-----[redacted]-----END RSA PRIVATE KEY-----\nx"},
            {"git clone https://me:pw@host/x.git", "git clone https://[redacted]@host/x.git"},
        }) {
     EXPECT_EQ(redactSecrets(text), expected);
@@ -130,6 +138,8 @@ TEST(Redact, MasksUrls) {
            {"https://h/?q=" + apiKey + "&" + apiKey + "=1", "https://h/?q=[redacted]&[redacted]"},
            {"https://h/?next=https://u:p&w@i/x?token=t&z=1",
             "https://h/?next=https://[redacted]@i/x?token=[redacted]&z=1"},
+           {"https://h/?next=https://u:p&ss/word@i/x&z=1", "https://h/?next=[redacted]&z=1"},
+           {"https://h/?next=https://i:80/x&to=a@b", "https://h/?next=https://i:80/x&to=a@b"},
            {"https://h/a;v=1;password=x/y", "https://h/a;v=1;password=[redacted]"},
            {"https://h/go/https://u:p@i/", "https://h/go/https://[redacted]@i/"},
            {"https://h//a/b@c?d", "https://h/[redacted]"},

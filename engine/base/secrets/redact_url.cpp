@@ -137,6 +137,13 @@ class UrlWriter {
       nested += start + 3;
       if (authority.end < nested) {
         authority.end = std::min(params.find_first_of("/?#", nested), params.size());
+        // Behind a colon stands a port, or a password that holds the slash itself.
+        const std::string_view name = params.substr(nested, authority.end - nested);
+        const std::size_t colon = std::min(name.find(':'), name.size());
+        if (!name.contains('@') && !std::ranges::all_of(name.substr(colon), [](char c) {
+              return c == ':' || text::isDigit(c);
+            }))
+          authority.end = std::min(params.find_first_of("?#", nested), params.size());
         authority.at = params.substr(0, authority.end).find('@', nested);
         if (authority.at != npos) authority.at = params.rfind('@', authority.end);
       }

@@ -45,7 +45,7 @@ class Scanner : EscapedText {
   static bool isTelling(char c) {
     static constexpr auto telling = [] {
       std::array<bool, 256> table{};
-      for (char c : std::string_view("=:-ABgpsx")) table[static_cast<unsigned char>(c)] = true;
+      for (char c : std::string_view("=:-ABghpsx")) table[static_cast<unsigned char>(c)] = true;
       return table;
     }();
     return telling[static_cast<unsigned char>(c)];
@@ -62,8 +62,11 @@ class Scanner : EscapedText {
       case ':':
         if (auto found = report(urlCredentials(i), SecretKind::urlCredentials)) return found;
         if (auto found = report(cookies(i), SecretKind::cookie)) return found;
+        if (auto found = report(headerKey(i), SecretKind::token)) return found;
         return report(passwordField(i), SecretKind::passwordField);
       case '-':
+        if (auto found = report(privateKey(i), SecretKind::token)) return found;
+        if (auto found = report(userOption(i), SecretKind::passwordFlag)) return found;
         if (auto found = report(passwordOption(i), SecretKind::passwordFlag)) return found;
         return report(databaseOption(i), SecretKind::mysqlPassword);
       case 'p':
@@ -135,6 +138,46 @@ class Scanner : EscapedText {
     }
     while (end > start && text::isSpace(text_[end - 1])) --end;
     return Span{start, end};
+  }
+
+  // x-api-key: value, Authorization: Basic value
+  std::optional<Span> headerKey(std::size_t colon) const {
+    const std::size_t end = colon - quoteBefore(colon).length();
+    std::size_t start = end;
+    while (start > 0 && (text::isLetter(text_[start - 1]) || text_[start - 1] == '-')) --start;
+    const std::string name = text::lowered(text_.substr(start, end - start));
+    std::size_t value = skipBlanks(colon + 1);
+    const Quote quote = quoteAt(value);
+    value += quote.length();
+    if (name == "authorization" || name == "proxy-authorization") {
+      constexpr std::string_view basic = "basic ";
+      if (!text::startsWithIgnoreCase(text_.substr(std::min(value, text_.size())), basic)) return {};
+      value = skipBlanks(value + basic.size());
+    } else if (!name.ends_with("api-key") && name != "x-auth-token" && name != "private-token") {
+      return {};
+    }
+    if (isMasked(value) || isVariable(value, quote)) return {};
+    return word(value);
+  }
+
+  // -----BEGIN PRIVATE KEY----- and all up to its end
+  std::optional<Span> privateKey(std::size_t dash) const {
+    constexpr std::string_view begin = "-----BEGIN ", kind = "PRIVATE KEY-----", end = "-----END ";
+    if (!startsAt(dash, begin) || at(dash - 1) == '-') return {};
+    const std::size_t head = text_.substr(dash, 64).find(kind);
+    if (head == npos) return {};
+    const std::size_t start = dash + head + kind.size();
+    return Span{start, std::min(text_.find(end, start), text_.size())};
+  }
+
+  // curl -u name:password
+  std::optional<Span> userOption(std::size_t dash) const {
+    const std::size_t length = startsAt(dash, "--user ") ? 7 : startsAt(dash, "-u ") ? 3 : 0;
+    if (length == 0 || !startsArgument(dash, "") || !commandBefore(dash).contains("curl")) return {};
+    Span span = shellWord(skipBlanks(dash + length));
+    const std::size_t colon = text_.find(':', span.start);
+    if (colon >= span.end || isMasked(colon + 1) || isVariable(colon + 1, {})) return {};
+    return Span{colon + 1, span.end};
   }
 
   // "db_password": "value", or password: value on a line of its own

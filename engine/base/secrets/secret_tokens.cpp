@@ -10,7 +10,8 @@ namespace tarv::redact {
 
 namespace {
 
-constexpr std::string_view prefixes[] = {"sk-", "sk_live_", "pk_live_", "github_pat_", "xoxb-", "xoxp-"};
+constexpr std::string_view prefixes[] = {"sk-", "sk_live_", "pk_live_", "github_pat_", "xoxb-", "xoxp-",
+                                        "AIza", "gsk_",     "hf_",      "xai-"};
 constexpr std::string_view bearer = "Bearer ";
 constexpr std::string_view githubPrefixes[] = {"ghp_", "gho_", "ghu_", "ghs_", "ghr_"};
 constexpr std::string_view awsPrefixes[] = {"AKIA", "ASIA", "AIDA", "AGPA", "AROA", "ANPA"};
@@ -41,7 +42,7 @@ bool isAwsKey(std::string_view text, std::size_t position) {
 }  // namespace
 
 std::optional<SecretFinding> matchToken(std::string_view text, std::size_t position) {
-  if (position >= text.size() || !std::string_view("ABgpsx").contains(text[position])) return {};
+  if (position >= text.size() || !std::string_view("ABghpsx").contains(text[position])) return {};
   if (!startsHere(text, position)) return {};
   std::string_view rest = text.substr(position);
   auto begins = [&](std::string_view prefix) { return rest.starts_with(prefix); };

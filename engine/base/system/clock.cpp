@@ -26,6 +26,14 @@ std::string todayUtc() {
   return time::formatUtc(nowMs())->substr(0, 10);
 }
 
+std::string todayHere() {
+  const std::int64_t seconds = nowMs() / 1000;
+  const int ahead = native::utcOffset(seconds).value_or(0);
+  const int minutes = std::abs(ahead) / 60;
+  return fmt::format("{} (UTC{}{:02}:{:02})", time::formatUtc((seconds + ahead) * 1000)->substr(0, 10),
+                     ahead < 0 ? '-' : '+', minutes / 60, minutes % 60);
+}
+
 }  // namespace tarv::clock
 
 namespace tarv::time {

@@ -12,6 +12,7 @@ std::int64_t nowMs();
 std::int64_t monotonicMs();  // for waits and deadlines; common to all processes
 void sleepMs(std::int64_t milliseconds);
 std::string todayUtc();  // "2026-03-07"
+std::string todayHere();  // "2026-03-08 (UTC+09:00)"
 
 }  // namespace tarv::clock
 

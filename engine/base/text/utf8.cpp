@@ -137,4 +137,14 @@ std::string toValidUtf8(std::string_view text) {
   return out;
 }
 
+std::string withReplacedBytes(std::string_view text) {
+  std::string out;
+  for (std::size_t at = 0; at < text.size();) {
+    const auto [length, point] = utf8::decodeAt(text, at);
+    utf8::append(out, point == 0 ? 0xfffd : point);
+    at += length;
+  }
+  return out;
+}
+
 }  // namespace tarv::text

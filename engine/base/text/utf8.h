@@ -52,5 +52,7 @@ bool isValidUtf8Bounded(std::string_view text, std::size_t limit);
 // The text with every byte that begins no valid sequence replaced by its escape, as in "\xff".
 std::string toValidUtf8(std::string_view text);
 void writeByteEscape(std::string& out, char byte);
+// The text with U+FFFD in place of each such byte, and of each NUL.
+std::string withReplacedBytes(std::string_view text);
 
 }  // namespace tarv::text
