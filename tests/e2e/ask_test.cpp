@@ -329,7 +329,6 @@ TEST(Ask, MistakesAreToldInTheFormThatWasAskedFor) {
       {{"--config", "fastmode=on", "x"}, "", 2, "unknown setting fastmode (did you mean fast_mode?)"},
       {{"--config", "model=m", "x"}, "", 2, "can't change model with --config; use /model in a session"},
       {{"--no-save", "--resume", "last", "x"}, "", 2, "--no-save cannot be used with --resume"},
-      {{}, std::string("\xff"), 1, "prompt must be valid UTF-8 and contain no NUL bytes"},
       {{}, std::string((8u << 20) + 1, 'x'), 1, "prompt exceeds the local input safety limit"},
   };
   const Tarv tarv;

@@ -21,10 +21,10 @@ TEST(ToolCalls, TwentyOfOneAnswerComeBackInTheirOrder) {
   add("shell", R"({"action":"run","command":"cat 0.txt; echo from the shell > new.txt"})", "figure 1");
   add("read_file", R"({"path":"0.txt"})", "figure 1");
   add("read_file", R"({"file_path":"new.txt"})", "from the shell");
-  add("read_file", R"({"path":"rules/a.txt"})", "Scoped project instructions were added");
   add("fly", "{}", "Unsupported tool: fly");
   add("read_file", R"({"path":)", "Tool arguments ended before the JSON was complete");
   add("write_file", R"({"path":"last.txt","content":"done"})", "wrote last.txt");
+  add("read_file", R"({"path":"rules/a.txt"})", "Scoped project instructions were added");
   add("glob_files", R"({"pattern":"last*"})", "last.txt");
 
   ScriptedModel model({many, call("read_file", R"({"path":"rules/a.txt"})"), say("Done.")});

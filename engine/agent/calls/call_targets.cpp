@@ -56,7 +56,7 @@ std::vector<ContextNote> toolCalls::loadRules(std::vector<PlannedCall>& calls, c
   bool waits = false;
   for (PlannedCall& call : calls) {
     // It may build on the call that was put off, as a commit does on a change.
-    if (waits && !call.answer && !call.call.providerExecuted && !onlyReads(call)) {
+    if (waits && call.tool && !call.answer && !call.call.providerExecuted && !onlyReads(call)) {
       call.answer = CallOutcome::notRun(
           "Not executed: a call before this one waits until you have read new project instructions. Reissue "
           "it after that one, if it is still appropriate.",
