@@ -105,7 +105,8 @@ Result<std::vector<net::Header>> buildRequestHeaders(const ConfiguredProvider& p
                                                      const std::vector<net::Header>& extra) {
   std::vector<net::Header> headers;
   for (const HeaderBinding& binding : provider.headers) {
-    const auto value = env::get(binding.env);
+    const auto value =
+        binding.text.empty() ? env::get(binding.env) : std::optional(std::string_view(binding.text));
     if (!value || value->empty()) return fail(Error::MissingConfiguredProviderHeader);
     if (!isHeaderValue(*value)) return fail(Error::InvalidConfiguredProviderHeader);
     headers.emplace_back(binding.name, *value);

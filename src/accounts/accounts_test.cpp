@@ -84,6 +84,25 @@ TEST_F(Accounts, KimiRenewsItsTokenOnce) {
   EXPECT_EQ(json::textMember(*kept, "refresh_token"), "r-1");
 }
 
+TEST_F(Accounts, KimiIsConnectedByACode) {
+  server.serve(
+      "/api/oauth/device_authorization",
+      R"({"device_code":"d-1","user_code":"ABCD","verification_uri":"https://kimi.example/device","interval":0})");
+  server.serve("/api/oauth/token", R"({"access_token":"good","refresh_token":"r","expires_in":3600})");
+  std::string page, code;
+  const auto done = connect("kimi-code", {.browse =
+                                              [&](const std::string& url) {
+                                                page = url;
+                                                return true;
+                                              },
+                                          .show_code = [&](const std::string& text) { code = text; }});
+  ASSERT_TRUE(done) << done.error();
+  EXPECT_EQ(page + " " + code, "https://kimi.example/device ABCD");
+  EXPECT_EQ(printed(kimi::print_token), "{\"token\":\"good\"}\n");
+  const json::Value settings = config::read_settings();
+  EXPECT_EQ(json::textMember(settings, "provider"), "kimi-code");
+}
+
 TEST_F(Accounts, CopilotTakesATokenOfItsOwn) {
   EXPECT_EQ(printed(copilot::print_token), "");
   ASSERT_TRUE(config::save_provider_key("copilot", "gh-token"));

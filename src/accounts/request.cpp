@@ -13,6 +13,10 @@ std::string address(Site site) {
       return url("TARV_TEST_OPENROUTER_URL", "https://openrouter.ai");
     case Site::kimi:
       return url("TARV_TEST_KIMI_AUTH_URL", "https://auth.kimi.com");
+    case Site::github_login:
+      return url("TARV_TEST_GITHUB_URL", "https://github.com");
+    case Site::mimo:
+      return url("TARV_TEST_MIMO_URL", "https://platform.xiaomimimo.com");
     case Site::github:
       break;
   }

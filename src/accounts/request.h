@@ -6,7 +6,7 @@
 
 namespace tarv::sign_ins {
 
-enum class Site : std::uint8_t { openrouter, kimi, github };
+enum class Site : std::uint8_t { openrouter, kimi, github, github_login, mimo };
 // Without a "/" at its end. Tests lead each to a server on this machine.
 std::string address(Site site);
 

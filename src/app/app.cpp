@@ -21,6 +21,7 @@ ui::Entity<TarvApp> TarvApp::create(ui::App& app, Outside outside) {
 }
 
 ui::Element TarvApp::render(ui::Window& window, Cx& cx) {
+  if (const ui::FocusHandle focus = std::exchange(this->window.focus, {})) window.focus(focus);
   if (std::exchange(this->window.refocus_composer, false)) window.focus(composer.input.read().focus_handle());
   time_notice(cx);
   // Nothing shall hold up the first frame.
@@ -50,9 +51,17 @@ void TarvApp::create_inputs(Cx& cx) {
       {panel.folios.editor, "", true},
       {project.branch_input, "New branch name..."},
       {project.commit_input, "Commit message..."},
+      {settings.provider_search, "Search providers..."},
+      {settings.name, "openrouter"},
+      {settings.address, "https://host/v1"},
+      {settings.model, "model-id"},
+      {settings.proxy, "http://host:8080"},
+      {settings.no_proxy, "localhost,*.example.com"},
+      {settings.hex, "#4f8cff"},
   };
   for (const auto& each : inputs)
     each.input = TextInput::create(cx, each.placeholder, {.multiline = each.multiline});
+  settings.key = TextInput::create(cx, "Paste API key", {.masked = true});
   listen_to_inputs(cx);
 }
 

@@ -71,11 +71,19 @@ class TarvApp {
 
   // Where the window has been (app_history.cpp)
   void navigate(const Route& route, Cx& cx);
-  void open_settings(SettingsPage page, Cx& cx);
   void go_back(Cx& cx);
   void go_forward(Cx& cx);
   void record_history();  // the first step of everything that shows something else
   Route current_route() const;
+
+  // Settings (app_settings.cpp)
+  void open_settings(SettingsPage page, Cx& cx);
+  // Changes what engines read, beside the main thread; afterwards those that don't work start anew.
+  void change_settings(std::function<Outcome<>()> change, std::string message, Cx& cx);
+  void tell_setting(const Outcome<>& outcome, const std::string& message, Cx& cx);  // on top of the page
+  void sign_in(const config::ProviderEntry& provider, Cx& cx);
+  void edit_key(const std::string& provider, Cx& cx);  // in the one key field, empty
+  void save_key(Cx& cx);                               // as it is typed
 
   // Prompts (send_message.cpp, app_turns.cpp)
   void send_message(std::string_view text, Cx& cx);  // with the composer's tags and attachments
@@ -140,6 +148,9 @@ class TarvApp {
   void create_inputs(Cx& cx);
   void time_notice(Cx& cx);
   void listen_to_inputs(Cx& cx);
+  static void set_input(const ui::Entity<ui::TextInput>& input, const std::string& text, Cx& cx);
+  void read_usage(Cx& cx);
+  void restart_idle_engines(Cx& cx);
   void restore(Cx& cx);
   void tell_of_crash(Cx& cx);
   void start_background_work(Cx& cx);

@@ -40,15 +40,6 @@ void TarvApp::navigate(const Route& to, Cx& cx) {
   cx.notify();
 }
 
-void TarvApp::open_settings(SettingsPage page, Cx& cx) {
-  record_history();
-  stash_composer_text();
-  window.close_pages();
-  window.settings_open = true;
-  settings.page = page;
-  cx.notify();
-}
-
 void TarvApp::go_back(Cx& cx) {
   const Route now = current_route();
   while (!window.back.empty() && window.back.back() == now) window.back.pop_back();

@@ -55,7 +55,11 @@ void TarvApp::listen_to_inputs(Cx& cx) {
   listen(panel.preview_address, [](TarvApp& self, const TextInputEvent& event, Cx& cx) {
     if (event.kind == TextInputEvent::submit) self.open_preview_address(event.text, cx);
   });
-  for (const auto& input : {composer.model_search, panel.files.search})
+  listen(settings.key, [](TarvApp& self, const TextInputEvent& event, Cx& cx) {
+    if (event.kind == TextInputEvent::submit) return self.save_key(cx);
+    cx.notify();
+  });
+  for (const auto& input : {settings.provider_search, composer.model_search, panel.files.search})
     listen(input, [](TarvApp&, const TextInputEvent&, Cx& cx) { cx.notify(); });
 }
 

@@ -65,6 +65,10 @@ json::Value key_command_auth(std::string_view name) {
                       {"command", json::Array{app_executable_path(), "provider-key", name}}};
 }
 
+json::Value token_command_auth(std::string_view command) {
+  return json::Object{{"type", "command"}, {"command", json::Array{app_executable_path(), command}}};
+}
+
 int provider_key_command(std::string_view name) {
   const Keys keys = read_keys();
   const auto found = keys.find(name);

@@ -21,7 +21,9 @@ Outcome<> remove_provider_key(std::string_view name);
 
 // The `auth` of a connection that runs `tarv provider-key NAME` for its key.
 json::Value key_command_auth(std::string_view name);
-// That command: writes the key to standard output; answers the exit status.
+// The same for "copilot-token" and "kimi-token", which renew what a sign-in gave.
+json::Value token_command_auth(std::string_view command);
+// `tarv provider-key`: writes the key to standard output; answers the exit status.
 int provider_key_command(std::string_view name);
 
 }  // namespace tarv::config

@@ -26,7 +26,8 @@ ProviderEntry builtin(std::string_view name, std::string_view label, std::string
           .model = text_of(models, name),
           .engine_provider = std::string(name),
           .builtin = true,
-          .ready = info && info->isFile()};
+          .ready = info && info->isFile(),
+          .credential = CredentialKind::sign_in};
 }
 
 ProviderEntry connection(const json::Member& member, const json::Value* models, const Keys& keys) {

@@ -45,6 +45,7 @@ struct WindowState {
   std::string timed_notice;           // whose time runs
   ui::Task<> notice_timer;
   bool refocus_composer = false;  // with the next frame
+  ui::FocusHandle focus;          // moves there with the next frame
   ui::FocusHandle root_focus = ui::FocusHandle::create();
   bool show_shortcuts = false;
   std::size_t greeting = 0;  // counts new tasks, to greet differently

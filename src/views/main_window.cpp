@@ -9,6 +9,7 @@
 #include "src/views/overlays/overlays.h"
 #include "src/views/overlays/palette_entries.h"
 #include "src/views/panel/panel.h"
+#include "src/views/settings/settings.h"
 #include "src/views/sidebar/sidebar.h"
 #include "src/views/title_bar.h"
 #include "src/views/transcript/transcript.h"
@@ -181,9 +182,11 @@ Element main_window(TarvApp& app, Window& window, Cx& cx) {
   if (auto column = sidebar_column(app, window, cx)) out.child(*column);
   Box main;
   const bool begun = has_begun(app.work.active_thread());
-  if (!begun && db::preferences().flag("dither_backdrop", true)) main.child(sky(app, window, cx));
+  if (!begun && !app.window.settings_open && db::preferences().flag("dither_backdrop", true)) main.child(sky(app, window, cx));
   main.fill_rest().child(title_bar(app, cx));
-  if (begun) {
+  if (app.window.settings_open) {
+    main.child(settings_page(app, cx).fill_rest());
+  } else if (begun) {
     main.child(conversation(app, cx));
     main.child(Box().fixed().padding({4, 20, 18, 20}).child(composer(app, window, true, cx)));
   } else {
@@ -191,7 +194,9 @@ Element main_window(TarvApp& app, Window& window, Cx& cx) {
   }
   if (app.window.notice) main.child(notice(*app.window.notice, cx));
   out.child(main);
-  if (auto column = panel_column(app, window, cx)) out.child(*column);
+  if (!app.window.settings_open) {
+    if (auto column = panel_column(app, window, cx)) out.child(*column);
+  }
   hear_panel_resizing(out, app, cx);
   if (auto list = shortcuts(app, cx)) out.child(*list);
   if (!app.window.media) out.child(window_buttons(cx));

@@ -74,8 +74,9 @@ Element title_bar(const TarvApp& app, Cx& cx) {
   } else {
     out.child(Box().fill_rest());
   }
-  out.child(icon_button("tb-panel", "panel", 19, cx).on_click(cx.listener(&TarvApp::toggle_right_panel)));
-  if (!app.panel.open) out.padding({0, window_buttons_width, 0, 12});
+  if (!app.window.settings_open)
+    out.child(icon_button("tb-panel", "panel", 19, cx).on_click(cx.listener(&TarvApp::toggle_right_panel)));
+  if (!app.panel.open || app.window.settings_open) out.padding({0, window_buttons_width, 0, 12});
   return out;
 }
 

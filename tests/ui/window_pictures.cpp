@@ -157,6 +157,31 @@ TEST_F(Pictures, Task) {
   save("small", {820, 540}, 2);
 }
 
+TEST_F(Pictures, Settings) {
+  using Page = app::SettingsPage;
+  const auto show = [&](Page page, const char* name) {
+    update([&](app::TarvApp& self, app::TarvApp::Cx& cx) { self.open_settings(page, cx); });
+    test.run_until_idle();
+    save(name);
+  };
+  show(Page::general, "settings-general");
+  show(Page::appearance, "settings-appearance");
+  test.click("cr-accent");
+  save("settings-color");
+  show(Page::extras, "settings-extras");
+  show(Page::providers, "settings-providers");
+  test.click("preset-anthropic");
+  test.run_until_idle();
+  save("settings-key");
+  test.click("add-provider");
+  test.wheel("settings", {0, -1000});
+  save("settings-add");
+  save("settings-small", {820, 540});
+  show(Page::runtime, "settings-runtime");
+  show(Page::usage, "settings-usage");
+  show(Page::about, "settings-about");
+}
+
 TEST_F(Pictures, Panel) {
   using Kind = app::PanelTab::Kind;
   const auto work_folder = fs::openDir(folder.folder(), "work");

@@ -82,8 +82,8 @@ SecretString queryValue(std::string_view query, std::string_view name) {
   return {};
 }
 
-std::optional<Callback> readAnswer(std::string_view query) {
-  Callback callback{.code = queryValue(query, "code"),
+std::optional<Callback> readAnswer(std::string_view query, std::string_view codeName = "code") {
+  Callback callback{.code = queryValue(query, codeName),
                     .error = std::string(queryValue(query, "error").view()),
                     .description = std::string(queryValue(query, "error_description").view()),
                     .issuer = std::string(queryValue(query, "iss").view())};
@@ -97,7 +97,7 @@ std::optional<Callback> readCallback(const Head& head, const CallbackRules& rule
     return {};
   std::string_view query = head.target;
   if (text::next(query, '?') != rules.path) return {};
-  return rules.secretPath ? readAnswer(query) : callback::readQuery(query, rules.state);
+  return rules.secretPath ? readAnswer(query, rules.codeName) : callback::readQuery(query, rules.state);
 }
 
 }  // namespace

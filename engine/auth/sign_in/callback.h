@@ -20,7 +20,8 @@ struct CallbackRules {
   std::string_view path;                // "/callback"
   std::string_view allowedOrigin = {};  // whose scripts may call, too; empty: nobody's
   SecretString state = {};
-  bool secretPath = false;  // the path holds the state, for servers that send only the code back
+  bool secretPath = false;             // the path holds the state, for servers that send only the code back
+  std::string_view codeName = "code";  // of the field that holds it
 };
 
 // A browser that came back. It waits for its page while the code is exchanged.

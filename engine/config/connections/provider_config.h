@@ -18,7 +18,8 @@ enum class OutputLimitField : std::uint8_t { maxTokens, maxCompletionTokens };
 // An extra request header whose value is read from an environment variable when a request is sent.
 struct HeaderBinding {
   std::string name;
-  std::string env;
+  std::string env;   // the variable that holds its value
+  std::string text;  // the value itself, in place of a variable
 };
 
 // An extra member of request bodies; the value is compact JSON text.

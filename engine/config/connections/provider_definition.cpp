@@ -204,6 +204,14 @@ class DefinitionReader {
     if (connections::isReservedHeaderName(name)) return fail(Error::ReservedHeader);
     if (std::ranges::any_of(out_.headers, isName, &HeaderBinding::name)) return fail(Error::DuplicateField);
 
+    if (const std::string* text = value.string()) {
+      constexpr std::size_t longest = 1024;
+      const auto isPlain = [](char c) { return c >= ' ' && c <= '~'; };
+      if (text->empty() || text->size() > longest || !std::ranges::all_of(*text, isPlain))
+        return fail(Error::InvalidHeader);
+      out_.headers.push_back({.name = name, .text = *text});
+      return {};
+    }
     if (!value.object()) return fail(Error::InvalidHeader);
     TRY(checkKeys(value, {"env"}));
     const json::Value* env = value.find("env");

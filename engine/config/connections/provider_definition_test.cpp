@@ -102,7 +102,7 @@ TEST(ProviderDefinition, NamesTheBrokenRuleAndItsPlace) {
        {E::ReservedHeader, "a.headers.Authorization"}},
       {connection(R"("headers": {"X": {"env": "A"}, "x": {"env": "A"}})"),
        {E::DuplicateField, "a.headers.x"}},
-      {connection(R"("headers": {"X": "secret"})"), {E::InvalidHeader, "a.headers.X"}},
+      {connection(R"("headers": {"X": "two\nlines"})"), {E::InvalidHeader, "a.headers.X"}},
       {connection(R"("timeouts": {"stall_ms": 0})"), {E::InvalidTimeout, "a.timeouts.stall_ms"}},
       {connection(R"("timeouts": {"stall_ms": 86400001})"), {E::InvalidTimeout, "a.timeouts.stall_ms"}},
       {connection(R"("model_defaults": {"request": {"stream": 1}})"),

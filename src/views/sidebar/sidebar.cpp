@@ -1,6 +1,7 @@
 #include "src/views/sidebar/sidebar.h"
 
 #include "src/text/i18n.h"
+#include "src/views/settings/settings.h"
 #include "src/views/sidebar/task_list.h"
 
 namespace tarv::views {
@@ -129,6 +130,13 @@ Element history_buttons(const TarvApp& app, Cx& cx) {
 }
 
 Element sidebar(TarvApp& app, Cx& cx) {
+  if (app.window.settings_open)
+    return Box("sidebar")
+        .width(sidebar_width)
+        .fixed()
+        .fill(theme_of(cx).sidebar)
+        .child(header(app, cx))
+        .child(settings_navigation(app, cx));
   Box entries;
   entries.fixed().gap(2).padding_x(8);
   entries.child(entry("new", "compose", tr("New task"), cx).on_click(cx.listener(&TarvApp::new_task)));
@@ -146,7 +154,13 @@ Element sidebar(TarvApp& app, Cx& cx) {
       .child(header(app, cx))
       .child(entries)
       .child(projects_header(app, cx))
-      .child(threads);
+      .child(threads)
+      .child(Box()
+                 .fixed()
+                 .padding({6, 8, 8, 8})
+                 .child(entry("settings", "settings", tr("Settings"), cx)
+                            .on_click(cx.listener(
+                                [](TarvApp& app, Cx& cx) { app.open_settings(app.settings.page, cx); }))));
 }
 
 }  // namespace tarv::views
