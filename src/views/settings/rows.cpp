@@ -26,7 +26,7 @@ Element section(const std::string& title, Elements rows, Cx& cx) {
       .child(card);
 }
 
-Element control_row(const Row& row, Element control, Cx& cx) {
+Element control_row(const RowText& row, Element control, Cx& cx) {
   const Theme& theme = theme_of(cx);
   Box title;
   title.row().gap(6).align(Align::center).font_size(13.5F).font_weight(500).color(theme.text);
@@ -81,7 +81,7 @@ Element chip(const Id& id, const std::string& label, bool selected, Cx& cx) {
       .child(Text(label).no_wrap());
 }
 
-Element switch_row(const Row& row, const char* id, const char* preference, bool otherwise, Cx& cx) {
+Element switch_row(const RowText& row, const char* id, const char* preference, bool otherwise, Cx& cx) {
   const bool on = db::preferences().flag(preference, otherwise);
   const auto flip = [preference, on](TarvApp& app, Cx& cx) {
     const auto saved = db::set_pref(preference, !on);

@@ -28,18 +28,18 @@ Elements about_page(app::TarvApp& app, Cx& cx);
 ui::Element page_heading(const char* title, const char* subtitle, Cx& cx);
 ui::Element section(const std::string& title, Elements rows, Cx& cx);
 
-struct Row {
+struct RowText {
   std::string title, description = {};
   const char* icon = nullptr;
   const char* tag = nullptr;
 };
-ui::Element control_row(const Row& row, ui::Element control, Cx& cx);
+ui::Element control_row(const RowText& row, ui::Element control, Cx& cx);
 // A text that can be clicked.
 ui::Element link_button(const ui::Id& id, const std::string& label, bool emphasised, Cx& cx);
 // One of a few choices that stand side by side.
 ui::Element chip(const ui::Id& id, const std::string& label, bool selected, Cx& cx);
 // A row whose switch shows and changes a preference.
-ui::Element switch_row(const Row& row, const char* id, const char* preference, bool otherwise, Cx& cx);
+ui::Element switch_row(const RowText& row, const char* id, const char* preference, bool otherwise, Cx& cx);
 ui::Element side_by_side(Elements elements, float gap = 8);
 
 }  // namespace tarv::views

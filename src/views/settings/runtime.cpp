@@ -48,7 +48,7 @@ Element compaction_choice(Cx& cx) {
 }
 
 // Engines read these when they start.
-Element engine_switch(const Row& row, const char* id, const char* preference, bool otherwise, Cx& cx) {
+Element engine_switch(const RowText& row, const char* id, const char* preference, bool otherwise, Cx& cx) {
   const bool on = db::preferences().flag(preference, otherwise);
   const auto flip = [preference, on](TarvApp& app, Cx& cx) {
     app.change_settings([preference, on] { return db::set_pref(preference, !on); }, "", cx);
