@@ -5,6 +5,7 @@
 #include "engine/base/system/env.h"
 #include "engine/base/text/display_text.h"
 #include "engine/base/text/text.h"
+#include "engine/monitors/monitor_tool.h"
 #include "engine/sessions/open.h"
 #include "engine/shell/rows.h"
 #include "engine/tools/call_titles.h"
@@ -24,6 +25,7 @@ std::vector<ToolDef> toolsFor(const RunTools::Setup& setup, bool toolbox) {
   if (setup.session) tools.push_back(toolRows::readToolResult);
   if (setup.session && setup.agentName.empty()) tools.push_back(toolRows::subagent);
   if (toolbox) tools.push_back(toolRows::toolbox);
+  if (setup.base.settings.experimentalMonitor && setup.agentName.empty()) tools.push_back(monitors::toolRow);
   std::erase_if(tools, [&](const ToolDef& tool) { return ToolDef::find(setup.hostTools, tool.name()); });
   std::ranges::copy(setup.hostTools, std::back_inserter(tools));
   return tools;
@@ -91,17 +93,16 @@ ProjectInstructions RunTools::beginTurn(std::span<const ConversationFrame> histo
   if (!base_.settings.projectInstructions) return {};
   using Kind = ContextLimitKind;
   const auto limit = [&](Kind kind) { return base_.settings.contextLimits[static_cast<std::size_t>(kind)]; };
-  rules_.emplace(
-      ProjectInstructionRequest{.workspace = base_.settings.workspace,
-                                .fileLimit = limit(Kind::projectInstructionFile),
-                                .totalLimit = limit(Kind::projectInstructionsTotal),
-                                .mayUse = [this](std::string_view path, bool) { return mayRead(path); },
-                                .mayReadOutside = [this](std::string_view path) {
-                                  const auto holds = [&](std::string_view folder) {
-                                    return paths::containsPath(folder, path);
-                                  };
-                                  return std::ranges::any_of(base_.addedFolders, holds) && mayRead(path);
-                                }});
+  rules_.emplace(ProjectInstructionRequest{
+      .workspace = base_.settings.workspace,
+      .fileLimit = limit(Kind::projectInstructionFile),
+      .totalLimit = limit(Kind::projectInstructionsTotal),
+      .mayUse = [this](std::string_view path, bool) { return mayRead(path); },
+      .mayReadOutside =
+          [this](std::string_view path) {
+            const auto holds = [&](std::string_view folder) { return paths::containsPath(folder, path); };
+            return std::ranges::any_of(base_.addedFolders, holds) && mayRead(path);
+          }});
   return rules_->beginTurn(history);
 }
 

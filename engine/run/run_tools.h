@@ -40,6 +40,7 @@ class RunTools : public TurnTools {
 
   // While a prompt runs: who carries out the calls of the subagent tool. Null: nobody.
   void useSubagents(SubagentService* service) { context_.subagents = service; }
+  void useMonitors(MonitorRegistry* monitors) { context_.monitors = monitors; }
   // Whether this run's agent may itself make a call that a subagent has asked for. May ask the user.
   Result<PermissionDecision> decideForChild(const ToolCall& call, const ApprovalRequest& request) {
     return permissions_.decideForChild(call, request, permissionMode());

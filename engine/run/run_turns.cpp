@@ -7,6 +7,7 @@
 #include "engine/agent/turn/turn_start.h"
 #include "engine/base/system/env.h"
 #include "engine/config/values/value_words.h"
+#include "engine/monitors/monitors.h"
 #include "engine/run/run_facts.h"
 #include "engine/run/run_recorder.h"
 #include "engine/run/run_subagents.h"
@@ -105,6 +106,27 @@ Result<TakenSteering> takeSteering(const PromptRun& run, AgentRuntime& runtime, 
   return said;
 }
 
+// The monitors that the answer's turns start. They end with it.
+class RunMonitors {
+ public:
+  RunMonitors(const PromptRun& run, AgentRuntime& runtime)
+      : tools_(run.tools), runtime_(runtime), monitors_([&worker = runtime.worker](std::string text) {
+          (void)worker.postWork({.text = std::move(text), .sender = Sender::child});
+        }) {
+    tools_.useMonitors(&monitors_);
+    runtime_.awaits = [this] { return monitors_.watching(); };
+  }
+  ~RunMonitors() {
+    tools_.useMonitors(nullptr);
+    runtime_.awaits = nullptr;
+  }
+
+ private:
+  RunTools& tools_;
+  AgentRuntime& runtime_;
+  MonitorRegistry monitors_;
+};
+
 }  // namespace
 
 TurnResult runTurn(const PromptRun& run, TurnFacts& facts, TurnRequest request) {
@@ -129,6 +151,7 @@ TurnResult answerPrompt(const PromptRun& given, AgentRuntime& runtime, TurnReque
   run.takeSteering = [&](SteeringBoundary boundary) { return takeSteering(given, runtime, boundary); };
   RunFacts facts(run.base, run.tools, run.interactive, run.cancel);
   RunSubagents subagents(run, runtime);
+  RunMonitors monitors(run, runtime);
   TurnResult sum;
   bool begun = false;
   const auto next = [&](TurnRequest request) {

@@ -31,9 +31,9 @@ struct PromptRun {
 // One turn, which then stands in the history.
 TurnResult runTurn(const PromptRun& run, TurnFacts& facts, TurnRequest request);
 
-// One turn answers the prompt. More follow only where subagents have something to say after it: the run ends
-// when none of them works any more. `first` says how the first one begins: its prompt is ready, and what else
-// is not set is set here.
+// One turn answers the prompt. More follow only where subagents or monitors have something to say after it:
+// the run ends when none of them works any more. `first` says how the first one begins: its prompt is ready,
+// and what else is not set is set here.
 TurnResult answerPrompt(const PromptRun& run, AgentRuntime& runtime, TurnRequest first);
 
 }  // namespace tarv

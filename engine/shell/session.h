@@ -35,6 +35,7 @@ class Session {
   // Tells it to end.
   void stop(bool force);
   bool hasEnded() const { return ended_.cancelled(); }
+  CancelToken ended() const { return ended_.token(); }  // "cancelled" by its end
   // False when it did not end in that time.
   bool waitForEnd(std::int64_t milliseconds);
 

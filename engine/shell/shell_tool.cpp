@@ -9,6 +9,7 @@
 #include "engine/base/text/text.h"
 #include "engine/conversation/tool_context.h"
 #include "engine/shell/command_record.h"
+#include "engine/shell/prepare_command.h"
 #include "engine/shell/sessions.h"
 #include "engine/shell/shell_fields.h"
 #include "engine/shell/shell_retry.h"
@@ -53,6 +54,7 @@ class ShellCall final : public ToolRequest {
 
   Result<ToolOutput> run(ToolContext& context) override {
     if (!context.shellSessions) return refusal("unavailable");
+    if (request_.sessionId.starts_with("mon-")) return monitorNotice();
     switch (request_.action) {
       case ShellAction::run:
         return start(context);
@@ -74,6 +76,13 @@ class ShellCall final : public ToolRequest {
   bool needsTerminal() const override { return request_.tty; }
 
  private:
+  ToolOutput monitorNotice() const {
+    return {.text = fmt::format(
+                "{0} is a monitor ({0}). Its output arrives as messages, and everything it printed is in the "
+                "file each message names. Use the monitor tool with action=stop and id={0} to end it.",
+                xml::escaped(request_.sessionId))};
+  }
+
   std::optional<std::string> checkRequest(ToolContext& context) {
     if (auto problem = problemOf(request_); !problem.empty()) return std::string(problem);
     if (request_.action != ShellAction::run) return std::nullopt;
@@ -110,37 +119,18 @@ class ShellCall final : public ToolRequest {
     if (request_.tty) return refusal("unavailable");
     auto folder = findFolder(context);
     if (!folder) return ToolOutput::failure(folderProblem(folder.error()));
-    const auto& unasked = context.unasked;
-    const bool clean = (unasked && unasked->cleanShell) || context.shellSessions->startupEnds();
-    auto choice = defaultChoice(native::loginShell(), clean ? CommandProfile::clean : request_.profile);
-    if (!choice) return ToolOutput::failure("shell: the environment for this profile could not be prepared");
-    const std::string& command = unasked ? unasked->text : request_.command;
-    auto line = commandLine(*choice, *folder, command);
-    if (!line) return refusal(line.error());
-    std::vector<std::string> withoutStartup;
-    if (runsStartupFiles(*choice)) {
-      choice->profile = CommandProfile::clean;
-      withoutStartup = TRY(commandLine(*choice, *folder, command));
-    }
-    env::Map variables = commandEnvironment({.session = context.sessionId, .agent = context.agentName});
-    auto access = context.commandAccess ? context.commandAccess() : nullptr;
-    if (access) variables.insert(access->begin(), access->end());
+    auto request = prepareCommand(context, request_.command, std::move(*folder), request_.profile);
+    if (!request) return refusal(request.error());
+    request->timeoutMs = limitOf(context);
+    request->outputFolder = context.sessionFolder;
+    request->answerBytes = std::min<std::size_t>(context.limits.resultBytes, maxAnswerBytes);
     auto result = context.shellSessions->start(
-        {.command = request_.command,
-         .folder = std::move(*folder),
-         .arguments = std::move(*line),
-         .cleanArguments = std::move(withoutStartup),
-         .environment = std::move(variables),
-         .access = std::move(access),
-         .timeoutMs = limitOf(context),
-         .outputFolder = context.sessionFolder,
-         .answerBytes = std::min<std::size_t>(context.limits.resultBytes, maxAnswerBytes)},
-        waitOf(context, std::min(request_.yieldMs, context.limits.commandWaitMs)));
+        std::move(*request), waitOf(context, std::min(request_.yieldMs, context.limits.commandWaitMs)));
     if (!result) return refusal(result.error());
     return answer(context, *result, result->isError());
   }
 
-  // LATER: terminals for commands (tty, chars), and ids of monitors, which belong to the monitor tool.
+  // LATER: terminals for commands (tty, chars).
   Result<ToolOutput> interact(ToolContext& context) {
     ShellSessionRegistry& sessions = *context.shellSessions;
     if (!request_.chars.empty())

@@ -37,7 +37,8 @@ bool SeenNotices::markNoticeSeen(std::string_view text) {
 RunEvent subagents::nextRuntimeEvent(AgentRuntime& runtime, const CancelToken& stop,
                                      const std::function<void()>& listen) {
   while (!stop.cancelled()) {
-    const bool expects = runtime.registry.hasActivity();  // first: a subagent speaks before it counts as done
+    // First: who speaks does so before it counts as done.
+    const bool expects = runtime.registry.hasActivity() || (runtime.awaits && runtime.awaits());
     if (listen) listen();
     if (runtime.worker.hasWork()) return RunEvent::work;
     if (!expects) return RunEvent::idle;

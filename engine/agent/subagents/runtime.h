@@ -24,6 +24,9 @@ struct AgentRuntime {
   // `run` cancels all that the agent does.
   explicit AgentRuntime(CancelToken run = {}) : worker(std::move(run)) {}
 
+  // Whether anybody but the subagents may still have something to say. Empty: nobody.
+  std::function<bool()> awaits;
+
   SeenNotices notices;
   AgentWorker worker;
   AgentRegistry registry{worker};  // last: until they have ended, its subagents use the rest
