@@ -80,6 +80,10 @@ void TarvApp::restore(Cx& cx) {
     const std::string key = project::normalize_path(path);
     if (!key.empty()) sidebar.folded_projects.insert(key);
   }
+  if (!preferences.flag("onboarded", false)) {
+    settings.onboarding.step = 0;
+    refresh_providers(cx);
+  }
   window.refocus_composer = true;
   if (!work.cwd.empty()) load_draft(cx);
 }

@@ -80,6 +80,8 @@ class TarvApp {
   void open_settings(SettingsPage page, Cx& cx);
   // Changes what engines read, beside the main thread; afterwards those that don't work start anew.
   void change_settings(std::function<Outcome<>()> change, std::string message, Cx& cx);
+  void refresh_providers(Cx& cx);  // reads them again
+  void choose_language(std::string_view code, Cx& cx);
   void tell_setting(const Outcome<>& outcome, const std::string& message, Cx& cx);  // on top of the page
   void sign_in(const config::ProviderEntry& provider, Cx& cx);
   void edit_key(const std::string& provider, Cx& cx);  // in the one key field, empty

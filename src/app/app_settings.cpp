@@ -3,6 +3,7 @@
 #include "src/app/app.h"
 #include "src/config/engine_command.h"
 #include "src/config/files.h"
+#include "src/store/db.h"
 #include "src/text/i18n.h"
 #include "src/ui/unicode.h"
 
@@ -48,6 +49,23 @@ void TarvApp::open_settings(SettingsPage page, Cx& cx) {
   }).detach();
   if (page == SettingsPage::usage) read_usage(cx);
   cx.notify();
+}
+
+void TarvApp::refresh_providers(Cx& cx) {
+  ui::start_task(cx, [&app = cx.app(), weak = cx.weak()]() -> ui::Task<> {
+    config::ProviderList providers = co_await ui::run_in_background(app, config::load_providers);
+    weak.update(app, [&](TarvApp& self, Cx& cx) {
+      self.settings.providers = std::move(providers);
+      cx.notify();
+    });
+  }).detach();
+}
+
+void TarvApp::choose_language(std::string_view code, Cx& cx) {
+  const auto saved = db::set_pref("language", std::string(code));
+  i18n::load_language(i18n::system_language(std::string(code)), cx.app().platform().assets());
+  window.open_menu = std::nullopt;
+  change_settings([saved] { return saved; }, "", cx);  // engines answer in the user's language, too
 }
 
 void TarvApp::read_usage(Cx& cx) {

@@ -129,6 +129,7 @@ class DesktopTest : public testing::Test {
     EXPECT_TRUE(fs::makePathRecursive(folder.path("work")));
     (void)fs::makePrivate(*fs::openDir(folder.folder(), "home"));
     EXPECT_TRUE(db::set_pref("last_cwd", folder.path("work")));
+    EXPECT_TRUE(db::set_pref("onboarded", true));
     for (const char* name : {"notifications", "sound", "keep_awake"}) EXPECT_TRUE(db::set_pref(name, false));
     ui::install_actions(test.app, "");
   }

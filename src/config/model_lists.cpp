@@ -2,6 +2,7 @@
 
 #include "engine/auth/command_auth.h"
 #include "engine/config/connections/provider_errors.h"
+#include "engine/net/http.h"
 #include "engine/providers/model_list.h"
 #include "src/config/providers.h"
 
@@ -29,6 +30,14 @@ std::vector<ProviderModels> fetch_model_lists(const CancelToken& cancel) {
   }
   requests.clear();  // waits for them
   return lists;
+}
+
+bool server_answers(const std::string& base_url) {
+  constexpr std::size_t most_bytes = 8 << 20;
+  net::Request request{.url = base_url + "/models"};
+  request.deadline = std::chrono::steady_clock::now() + std::chrono::seconds(2);
+  const auto response = net::requestCancellable(request, most_bytes);
+  return response && response->head.status < 500;
 }
 
 }  // namespace tarv::config

@@ -15,4 +15,7 @@ struct ProviderModels {
 // seconds gives what its definition describes.
 std::vector<ProviderModels> fetch_model_lists(const CancelToken& cancel = {});
 
+// Whether a server for models listens there. Waits two seconds at most.
+bool server_answers(const std::string& base_url);
+
 }  // namespace tarv::config

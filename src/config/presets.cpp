@@ -82,11 +82,14 @@ const ProviderPreset* find_preset(std::string_view name) {
 }
 
 ProviderEntry preset_entry(const ProviderPreset& preset) {
+  const bool oauth = is_oauth_provider(preset.name);
   return {.name = std::string(preset.name),
           .label = std::string(preset.label),
           .base_url = std::string(preset.base_url),
-          .oauth = true,
-          .credential = CredentialKind::sign_in};
+          .oauth = oauth,
+          .credential = oauth              ? CredentialKind::sign_in
+                        : preset.needs_key ? CredentialKind::api_key
+                                           : CredentialKind::none};
 }
 
 }  // namespace tarv::config

@@ -22,7 +22,14 @@ enum class SettingsPage : std::uint8_t {
   about
 };
 
+// The first run.
+struct OnboardingState {
+  std::optional<int> step;  // 0 is the cover, 4 the last screen; none once it is over
+  bool language_open = false;
+};
+
 struct SettingsState {
+  OnboardingState onboarding;
   SettingsPage page = SettingsPage::providers;
   std::optional<std::string> notice;  // how the latest action went
   bool notice_failed = false;

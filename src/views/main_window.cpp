@@ -1,11 +1,12 @@
 #include "src/views/main_window.h"
 
-#include "src/backdrop/backdrop.h"
 #include "src/store/db.h"
 #include "src/ui/action_table.h"
 #include "src/ui/widgets.h"
+#include "src/views/backdrop.h"
 #include "src/views/composer/composer.h"
 #include "src/views/media/media.h"
+#include "src/views/onboarding/onboarding.h"
 #include "src/views/overlays/overlays.h"
 #include "src/views/overlays/palette_entries.h"
 #include "src/views/panel/panel.h"
@@ -101,21 +102,6 @@ void hear_actions(Element& out, Cx& cx) {
   });
 }
 
-// Behind the page of a new task.
-Element sky(const TarvApp& app, Window& window, Cx& cx) {
-  const Preferences& preferences = db::preferences();
-  const auto view = window.element_state<backdrop::Backdrop>(
-      "backdrop", [](Context<backdrop::Backdrop>& cx) { return backdrop::Backdrop(cx); });
-  const bool covered =
-      app.palette.mode || app.window.show_shortcuts || app.window.media || app.window.open_menu;
-  const bool moves = preferences.flag("idle_pixel", true) && !cx.app().reduced_motion && !covered &&
-                     window.platform().is_active();
-  view.update(cx, [&](backdrop::Backdrop& self, const backdrop::Backdrop::Cx& cx) {
-    self.show({.moves = moves, .opening = app.window.greeting}, cx);
-  });
-  return Box().absolute().left(0).right(0).top(0).height(percent(90)).child(ChildView(view).full_size());
-}
-
 bool has_begun(const app::TaskState* task) {
   return task && (!task->items.empty() || task->running || (!task->loaded && !task->fresh));
 }
@@ -173,6 +159,7 @@ Element conversation(TarvApp& app, Cx& cx) {
 }  // namespace
 
 Element main_window(TarvApp& app, Window& window, Cx& cx) {
+  if (app.settings.onboarding.step) return onboarding(app, window, cx);
   const Theme& theme = theme_of(cx);
   Box out("window");
   out.row().full_size().fill(theme.bg).color(theme.text).focus_handle(app.window.root_focus);

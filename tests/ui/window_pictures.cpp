@@ -157,6 +157,19 @@ TEST_F(Pictures, Task) {
   save("small", {820, 540}, 2);
 }
 
+TEST_F(Pictures, FirstRun) {
+  for (const int step : {0, 1, 2, 3, 4}) {
+    update([&](app::TarvApp& self, app::TarvApp::Cx& cx) {
+      self.settings.onboarding.step = step;
+      cx.notify();
+    });
+    test.run_until_idle();
+    const std::string name = "first-run-" + std::to_string(step);
+    save(name);
+    save(name + "-small", {820, 540});
+  }
+}
+
 TEST_F(Pictures, Settings) {
   using Page = app::SettingsPage;
   const auto show = [&](Page page, const char* name) {

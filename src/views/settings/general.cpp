@@ -15,13 +15,6 @@ namespace {
 
 constexpr const char* language_menu = "language";
 
-void choose_language(TarvApp& app, std::string_view code, Cx& cx) {
-  const auto saved = db::set_pref("language", std::string(code));
-  i18n::load_language(i18n::system_language(std::string(code)), cx.app().platform().assets());
-  app.window.open_menu = std::nullopt;
-  app.change_settings([saved] { return saved; }, "", cx);  // engines answer in the user's language, too
-}
-
 Element language_choice(const TarvApp& app, Cx& cx) {
   const std::string chosen = db::preferences().text("language").value_or("system");
   const auto* known = std::ranges::find_if(
@@ -29,7 +22,7 @@ Element language_choice(const TarvApp& app, Cx& cx) {
   const bool is_system = known == std::end(i18n::languages);
   const std::string label = is_system ? tr("System default") : std::string(known->own_name);
   const auto pick = [&](std::string_view code) {
-    return cx.listener([code](TarvApp& app, Cx& cx) { choose_language(app, code, cx); });
+    return cx.listener([code](TarvApp& app, Cx& cx) { app.choose_language(code, cx); });
   };
   const auto menu = [&] {
     Element out = popover("menu-language", cx).width(220).max_height(320).scroll_y();
