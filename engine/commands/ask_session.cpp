@@ -1,5 +1,7 @@
 #include "engine/commands/ask_session.h"
 
+#include <fmt/format.h>
+
 #include "engine/base/files/paths.h"
 #include "engine/base/system/env.h"
 #include "engine/base/text/display_text.h"
@@ -27,8 +29,16 @@ void AskSession::use(sessions::RunSession run) {
 Result<> AskSession::resume(const sessions::ResumeTarget& target) {
   const std::string here = TRY(fs::realPath("."));
   use(TRY(sessions::openRunSession(env::homeDir(), here, target, {})));
-  if (target.kind != sessions::ResumeTarget::Kind::id) return {};
+  for (const std::string& prompt : run_.resumed->damagedTurns) {
+    output_.line(
+        fmt::format("tarv ask: warning: this session is damaged; something is missing in the turn \"{}\"",
+                    text::collapseToOneLine(prompt, 80)));
+  }
   std::string& folder = run_.resumed->workspace;
+  if (target.kind != sessions::ResumeTarget::Kind::id) {
+    folder = here;  // records can't hold the name of every folder
+    return {};
+  }
   const std::string name = text::sanitized(folder);
   if (isFolder(folder)) {
     output_.progress("working in " + name + ", this session's folder");

@@ -1,46 +1,58 @@
 #include "engine/run/run_recorder.h"
 
+#include <fmt/format.h>
+
+#include "engine/base/error_text.h"
+
 namespace tarv {
 
 Result<> RunRecorder::saveStep(const RecoveryCheckpoint& turn) {
-  if (!session_) return {};
   if (prompt_.valid()) {
-    awaitPrompt();
-    return session_->saveStep(turn);
+    sessions::Session* session = afterPrompt();
+    return session ? session->saveStep(turn) : Result<>();
   }
-  std::promise<void> written;
+  if (!session_) return {};
+  std::promise<Error> written;
   prompt_ = written.get_future();
   writer_ = std::jthread([session = session_, turn, written = std::move(written)]() mutable {
-    // After an error the session takes nothing more, which the turn's next record shows.
-    (void)session->saveStep(turn);
-    written.set_value();
+    const auto saved = session->saveStep(turn);
+    written.set_value(saved ? Error::None : saved.error());
     (void)session->keepFolder();
   });
   return {};
 }
 
 void RunRecorder::awaitPrompt() {
-  if (prompt_.valid()) prompt_.wait();
+  (void)afterPrompt();
+}
+
+// The session, once the prompt is in it; null when it can't be written: the work is worth more than its
+// record.
+sessions::Session* RunRecorder::afterPrompt() {
+  const Error error = prompt_.valid() ? prompt_.get() : Error::None;
+  if (error != Error::None && !lost_.exchange(true) && warn_)
+    warn_(fmt::format("this turn is not saved: {}", errorMessage(error)));
+  return lost_ ? nullptr : session_;
 }
 
 Result<> RunRecorder::commitTurn(const ConversationFrame& turn) {
-  awaitPrompt();
-  return session_ ? session_->commitTurn(turn) : Result<>();
+  sessions::Session* session = afterPrompt();
+  return session ? session->commitTurn(turn) : Result<>();
 }
 
 void RunRecorder::saveToolResult(const ToolResult& result) {
-  awaitPrompt();
-  if (session_) (void)session_->saveToolResult(result);  // after an error the next step's record fails, too
+  sessions::Session* session = afterPrompt();
+  if (session) (void)session->saveToolResult(result);  // after an error the next step's record fails, too
 }
 
 Result<> RunRecorder::saveCallStatus(const StatusRecord& status) {
-  awaitPrompt();
-  return session_ ? session_->saveCallStatus(status) : Result<>();
+  sessions::Session* session = afterPrompt();
+  return session ? session->saveCallStatus(status) : Result<>();
 }
 
 Result<> RunRecorder::recordRecovery(const ModelRecovery& recovery) {
-  awaitPrompt();
-  return session_ ? session_->recordRecovery(recovery) : Result<>();
+  sessions::Session* session = afterPrompt();
+  return session ? session->recordRecovery(recovery) : Result<>();
 }
 
 Result<> RunRecorder::storeImages(UserInput& input) {
@@ -48,8 +60,8 @@ Result<> RunRecorder::storeImages(UserInput& input) {
 }
 
 void RunRecorder::addUsage(const TokenUsage& usage) {
-  awaitPrompt();
-  if (session_) (void)session_->addUsage(usage);
+  sessions::Session* session = afterPrompt();
+  if (session) (void)session->addUsage(usage);
 }
 
 }  // namespace tarv

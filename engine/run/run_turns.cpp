@@ -29,8 +29,9 @@ std::uint64_t retryBudget() {
 // Has the run's history go on with the turn, and shrink with compactions.
 class Recorder final : public RunRecorder {
  public:
-  Recorder(sessions::Session* session, std::vector<ConversationFrame>& history)
-      : RunRecorder(session), history_(history) {}
+  Recorder(sessions::Session* session, std::vector<ConversationFrame>& history,
+           std::function<void(std::string_view)> warn)
+      : RunRecorder(session, std::move(warn)), history_(history) {}
 
   Result<> commitTurn(const ConversationFrame& turn) override {
     TRY(RunRecorder::commitTurn(turn));
@@ -132,7 +133,8 @@ class RunMonitors {
 TurnResult runTurn(const PromptRun& run, TurnFacts& facts, TurnRequest request) {
   request.id = ++lastTurn;
   const bool resumes = request.resume;
-  Recorder recorder(run.session, run.history);
+  Recorder recorder(run.session, run.history,
+                    [&](std::string_view text) { run.view.notice(text, NoticeLevel::warning, false); });
   TurnHost host{run.view, run.tools, recorder, facts, run.takeSteering};
   const TurnOptions options = optionsFor(run, request.prompt);
   request.history = run.history;

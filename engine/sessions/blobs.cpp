@@ -110,7 +110,7 @@ Result<> flush(const fs::Folder& folder, std::vector<fs::File> files) {
 
 Result<std::string> read(const fs::Folder& folder, std::string_view id) {
   if (!isId(id)) return fail(Error::InvalidArgument);
-  auto file = fs::openRegularFile(folder, id);
+  auto file = fs::openRegularFile(folder, id, {.severalLinks = true});
   if (!file) return fail(file.error() == Error::FileNotFound ? Error::NotFound : Error::Io);
   auto bytes = fs::readWhole(*file, maxBytes);
   if (!bytes)

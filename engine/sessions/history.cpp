@@ -42,6 +42,7 @@ struct Start {
 
 Result<LogPosition> findTurnStart(const LogSource& source, std::uint64_t before, std::uint64_t turn) {
   LogTailReader reader(source.log, before);
+  reader.passOverDamage();
   for (;;) {
     auto line = reader.previous();
     if (!line)
@@ -57,6 +58,7 @@ Result<LogPosition> findTurnStart(const LogSource& source, std::uint64_t before,
 // it up says where the history goes on.
 Result<std::optional<Cut>> cutOfRestart(const LogSource& source, LogPosition from, std::uint64_t turn) {
   LogReader reader(source.log, from, source.end);
+  reader.passOverDamage();
   bool restarted = false;  // the turn was given up; does the next one go on with it?
   std::optional<std::uint64_t> next;
   for (;;) {
@@ -119,12 +121,21 @@ Result<Start> startAfterCompaction(const LogSource& source, LogPosition at) {
 }  // namespace
 
 Result<std::vector<ConversationFrame>> readHistory(const LogSource& source, const SessionLogState& state,
-                                                   std::optional<CutOffTurn>* cutOff) {
+                                                   std::optional<CutOffTurn>* cutOff,
+                                                   std::vector<std::string>* damagedTurns) {
   std::vector<ConversationFrame> history;
   Start start{.from = logStart};
   if (state.lastCompactionSeq && state.compactionOffset) {
-    start = TRY(startAfterCompaction(source, {*state.lastCompactionSeq, *state.compactionOffset}));
-    history.push_back(std::move(start.summary));
+    auto after = startAfterCompaction(source, {*state.lastCompactionSeq, *state.compactionOffset});
+    if (after) {
+      start = std::move(*after);
+      history.push_back(std::move(start.summary));
+    } else if (after.error() != Error::InvalidSessionFormat &&
+               after.error() != Error::InvalidConversationFrame) {
+      return fail(after.error());
+    } else {  // the summary is lost, but the turns that it stood for are there
+      log::trace("session", "event=compaction_unreadable seq={}", *state.lastCompactionSeq);
+    }
   }
   std::optional<std::uint64_t> firstTurn;
   ReplaySink sink{.turn = [&](ConversationFrame frame, std::uint64_t turn) -> Result<> {
@@ -132,6 +143,7 @@ Result<std::vector<ConversationFrame>> readHistory(const LogSource& source, cons
                     history.push_back(std::move(frame));
                     return {};
                   },
+                  .damagedTurns = damagedTurns,
                   .cutOff = cutOff};
   TRY(replayLog(source, start.from, sink));
 
@@ -180,6 +192,7 @@ Result<std::string> writeCompaction(const LogSource& source, const SessionLogSta
 
 Result<std::optional<LogPosition>> previousTurn(const LogSource& source, std::uint64_t end) {
   LogTailReader reader(source.log, end);
+  reader.passOverDamage();
   bool continues = false;
   for (;;) {
     const std::optional<LogLine> line = TRY(reader.previous());
@@ -209,7 +222,7 @@ Result<LoadedSession> loadSession(const LogSource& source, const SessionLogState
   if (auto language = state.text(SetKey::language); language && !text::trim(*language).empty())
     loaded.language = text::trim(*language);
   loaded.workspace = state.text(SetKey::workspace).value_or("");
-  loaded.history = TRY(readHistory(source, state, &loaded.cutOff));
+  loaded.history = TRY(readHistory(source, state, &loaded.cutOff, &loaded.damagedTurns));
   return loaded;
 }
 

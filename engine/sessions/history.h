@@ -8,9 +8,10 @@ namespace tarv::sessions {
 
 struct LoadedSession;
 
-// InvalidSessionFormat, InvalidConversationFrame, file errors.
+// What is damaged is left out: see ReplaySink. File errors.
 Result<std::vector<ConversationFrame>> readHistory(const LogSource& source, const SessionLogState& state,
-                                                   std::optional<CutOffTurn>* cutOff = nullptr);
+                                                   std::optional<CutOffTurn>* cutOff = nullptr,
+                                                   std::vector<std::string>* damagedTurns = nullptr);
 
 // The data of a compaction's record: the summary takes the place of what comes before `from` in the history
 // as it would be read now, with the open turn last. Errors: those of readHistory.

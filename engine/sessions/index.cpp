@@ -114,6 +114,10 @@ void SessionIndex::remove(const std::string& id) {
   if (IndexedSession* entry = known(id)) entry->deleted = true;
 }
 
+void SessionIndex::forget(std::string_view id) {
+  if (IndexedSession* entry = known(std::string(id))) *entry = {.id = std::string(id)};
+}
+
 Result<> SessionIndex::apply(std::string_view line) {
   auto body = verifyLineCrc(line);
   if (!body || !body->starts_with('{')) return fail(Error::BadLine);

@@ -52,6 +52,8 @@ class SessionIndex {
   const IndexedSession* find(std::string_view id) const;
   void put(IndexedSession entry);
   void remove(const std::string& id);
+  // As if it had never been there, so that it can be put again.
+  void forget(std::string_view id);
 
   std::uint64_t applied = 0;
   std::uint64_t skipped = 0;

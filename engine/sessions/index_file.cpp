@@ -38,7 +38,7 @@ Result<SessionIndex> IndexFile::read(const fs::Folder& root) {
 template <class Change>
 Result<> IndexFile::underLock(const fs::Folder& root, Change change) {
   std::scoped_lock lock(mutex_);
-  auto held = fs::acquireLockFile(root, "index.lock", lockWaitMs);
+  auto held = fs::acquireLockFile(root, "index.lock", lockWaitMs, {.ownerOnly = false});
   if (!held) return fail(held.error() == Error::LockBusy ? Error::Busy : fileFailure(held.error()));
   return named<void>(change());
 }

@@ -25,6 +25,24 @@ std::string newSessionId() {
   return id;
 }
 
+// What is cut off a log's end stays beside it: it may be worth something to somebody.
+Result<> keepCutOff(const SessionFolder& files, std::uint64_t from, std::uint64_t to) {
+  fs::File copy = TRY(fs::open(files.folder, "log.cut",
+                               {.access = native::Access::append,
+                                .create = native::Create::ifMissing,
+                                .followLinks = false,
+                                .mode = 0600}));
+  std::string block;
+  for (std::uint64_t at = from; at < to; at += block.size()) {
+    block.resize(static_cast<std::size_t>(std::min<std::uint64_t>(to - at, 1u << 20)));
+    block.resize(TRY(fs::readAllAt(files.log, block, at)));
+    if (block.empty()) break;
+    TRY(fs::writeAll(copy, block));
+  }
+  TRY(fs::writeAll(copy, "\n"));
+  return fs::sync(copy);
+}
+
 }  // namespace
 
 Result<std::unique_ptr<SessionJournal>> SessionJournal::create(std::shared_ptr<SessionStore> store,
@@ -70,12 +88,21 @@ Result<> SessionJournal::resume(const fs::Folder& root, const OpenOptions& optio
   files_ = TRY(openFolder(root, created_.id, options.lockWaitMs));
   phase_ = Phase::failed;  // until all of it is known to be good
   LoadedLog loaded = TRY(loadSessionLog(files_.log));
+  if (loaded.created.workspace.empty()) {  // its record is lost, but the index knows
+    const SessionIndex index = IndexFile::read(root).value_or(SessionIndex());
+    if (const IndexedSession* entry = index.find(created_.id)) {
+      loaded.created.workspace = entry->origin.value_or(entry->workspace);
+      loaded.created.parent = entry->parent;
+      loaded.created.child = entry->child;
+    }
+  }
   if (loaded.created.child && loaded.created.parent != options.parent) return fail(Error::ChildSession);
 
   std::uint64_t length = TRY(named(fs::fileLength(files_.log)));
   if (length != loaded.end) {
     log::trace("session", "event=torn_tail_cut session={} offset={} bytes={}", created_.id, loaded.end,
                length - loaded.end);
+    TRY(named(keepCutOff(files_, loaded.end, length)));
     TRY(named(runtime::io().setLength(files_.log, loaded.end)));
   }
   loaded.created.id = created_.id;

@@ -147,12 +147,30 @@ TEST_F(JournalTest, OpensALogWithASpoiltEnd) {
   EXPECT_EQ(open(id)->state().committed, 1u);
   log(id);  // nothing of it is left
 
-  // Damage in the middle is reported, and the file left as it is.
-  std::string damaged = whole;
-  damaged[whole.find("turn_committed")] ^= 1;
-  write(id + "/log.jsonl", damaged);
-  EXPECT_EQ(SessionJournal::open(store_, id, {}).error(), Error::Corrupt);
-  EXPECT_EQ(read(id + "/log.jsonl"), damaged);
+  EXPECT_THAT(read(id + "/log.cut"), testing::HasSubstr(std::string(5000, '\0')));
+}
+
+// Whichever record is hit, the others stay, and the log is left as it is.
+TEST_F(JournalTest, DamageBeforeAFinishedTurnStaysLocal) {
+  auto journal = create();
+  std::string id = journal->id();
+  for (int turn = 0; turn < 4; ++turn)
+    ASSERT_TRUE(journal->commit({TurnStarted{}, Item{0, "user", "{}", {}}, TurnCommitted{}}));
+  ASSERT_TRUE(journal->close());
+  const std::string whole = read(id + "/log.jsonl");
+  const std::size_t last = whole.rfind('\n', whole.rfind("turn_committed"));
+  for (std::size_t at = 5; at < last; at += 31) {
+    std::string damaged = whole;
+    damaged[at] ^= 1;
+    write(id + "/log.jsonl", damaged);
+    journal = open(id);
+    EXPECT_GE(journal->state().committed, 3u) << at;
+    EXPECT_EQ(journal->workspace(), "/srv/work") << at;
+    EXPECT_TRUE(read(id + "/log.jsonl").starts_with(damaged)) << at;
+    ASSERT_TRUE(journal->commit({TurnStarted{}, TurnCommitted{}}));
+    ASSERT_TRUE(journal->close());
+    EXPECT_GE(open(id)->state().committed, 4u) << at;
+  }
 }
 
 TEST_F(JournalTest, LeavesTheLogOfANewerTarvAlone) {

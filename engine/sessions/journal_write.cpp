@@ -151,7 +151,7 @@ void SessionJournal::take(const std::vector<LogRecord>& entries, std::uint64_t t
   for (std::size_t i = 0; i < entries.size(); ++i)
     state_.apply(entries[i], {firstSeq + i, end_ + offsets_[i]},
                  created_.forkedFrom ? created_.forkedFrom->seq : 0);
-  if (contains(entries, isMessage)) updatedMs_ = std::max(timeMs, createdMs_);
+  if (contains(entries, isMessage)) updatedMs_ = timeMs;
 }
 
 // Before the first turn there is no log: the lines wait, numbered as they will stand in it.

@@ -21,12 +21,12 @@ std::uint64_t toMs(std::int64_t nanoseconds) {
   return static_cast<std::uint64_t>(std::max<std::int64_t>(nanoseconds / 1'000'000, 0));
 }
 
-enum class LogStatus : std::uint8_t { current, changed, gone };
+enum class LogStatus : std::uint8_t { current, changed, away };
 
 LogStatus compare(const fs::Folder& root, const IndexedSession& entry) {
   auto folder = fs::statPath(root, entry.id);
   bool missing = folder ? !folder->isFolder() : folder.error() == Error::FileNotFound;
-  if (missing) return LogStatus::gone;
+  if (missing) return LogStatus::away;
   auto log = fs::statPath(root, entry.id + "/log.jsonl");
   bool same = !log || !log->isFile() || (log->size == entry.log && toMs(log->modifiedNs) == entry.logMtime);
   return same ? LogStatus::current : LogStatus::changed;
@@ -106,34 +106,42 @@ Result<SessionIndex> currentIndex(SessionStore& store) {
       log::trace("session", "event=index_stale error={}", errorName(repaired.error()));
 
   std::vector<std::string> changed;
-  std::vector<IndexedSession> gone;
+  std::vector<std::string> away;  // a folder that isn't there may come back: the index keeps it
   for (const IndexedSession& entry : index.entries()) {
     if (entry.deleted || entry.child) continue;
     LogStatus status = compare(*root, entry);
     if (status == LogStatus::changed) changed.push_back(entry.id);
-    if (status == LogStatus::gone) gone.push_back(entry);
+    if (status == LogStatus::away) away.push_back(entry.id);
   }
-  // A session whose first index line was lost with the process that wrote it.
-  if (auto names = fs::list(*root))
-    for (const fs::Entry& folder : *names)
-      if (folder.kind == fs::FileKind::folder && isSessionId(folder.name) && !index.find(folder.name))
-        changed.push_back(folder.name);
+  // A session whose first index line was lost with the process that wrote it, or that was struck off while
+  // its folder was away.
+  if (auto names = fs::list(*root)) {
+    for (const fs::Entry& folder : *names) {
+      if (folder.kind != fs::FileKind::folder || !isSessionId(folder.name)) continue;
+      const IndexedSession* known = index.find(folder.name);
+      if (known && !known->deleted) continue;
+      if (known) index.forget(folder.name);
+      changed.push_back(folder.name);
+    }
+  }
 
+  bool writable = true;  // a busy index is waited for once
   for (const std::string& id : changed) {
     auto entry = summarizeSession(*root, id);
     if (!entry) {
       log::trace("session", "event=index_unreadable session={} error={}", id, errorName(entry.error()));
       continue;
     }
+    if (const IndexedSession* known = index.find(id); known && entry->workspace.empty()) {
+      entry->workspace = known->workspace;  // the log has lost it
+      entry->origin = known->origin;
+      entry->parent = known->parent;
+      entry->child = known->child;
+    }
     index.put(*entry);
-    store.updateIndex(*index.find(id));
+    writable = writable && store.updateIndex(*index.find(id));
   }
-  for (IndexedSession& entry : gone) {
-    entry.deleted = true;
-    entry.updated = lineTime();
-    index.remove(entry.id);
-    store.updateIndex(entry);
-  }
+  for (const std::string& id : away) index.remove(id);
   return index;
 }
 

@@ -111,17 +111,18 @@ TEST_F(ListTest, MendsWhatTheIndexDoesNotKnow) {
   std::string one = save("/a", "one");
   std::string two = save("/a", "two");
   std::string three = save("/a", "three");
-  std::filesystem::remove_all(path(two));
+  std::filesystem::rename(path(two), home_ + "/away");
   std::string index = read("index.jsonl");
   index[index.find(three) + 40] ^= 1;  // a damaged line
   write("index.jsonl", index.substr(index.find('\n') + 1) + "{\"op\"");
   EXPECT_THAT(titles(), ElementsAre("three", "one"));
   SessionIndex mended = SessionIndex::read(read("index.jsonl"));
   EXPECT_EQ(mended.skipped, 0u);
-  EXPECT_TRUE(mended.find(two)->deleted);
 
   write("index.jsonl", "");
   EXPECT_THAT(titles(), ElementsAre("three", "one"));
+  std::filesystem::rename(home_ + "/away", path(two));
+  EXPECT_THAT(titles(), ElementsAre("three", "two", "one"));
 }
 
 TEST_F(ListTest, KeepsTheIndexSmall) {
@@ -174,6 +175,11 @@ TEST_F(ListTest, ResumesWhatTheUserNames) {
   std::string one = save("/a", "one");
   std::string two = save("/a", "two");
   EXPECT_EQ(resume({Kind::latest}), two);
+  // Written while the clock was an hour ahead.
+  IndexedSession ahead = *currentIndex(*store_)->find(one);
+  ahead.updated += 3'600'000;
+  ASSERT_TRUE(store_->index().append(**store_->root(), ahead));
+  EXPECT_EQ(resume({Kind::latest}), two);
   auto child = SessionJournal::create(store_, {.workspace = "/a", .host = SessionHost::child, .parent = two});
   ASSERT_TRUE((*child)->commit({TurnStarted{}, Item{0, "user", "{}", {}}, TurnCommitted{}}));
   ASSERT_TRUE((*child)->close());
@@ -202,7 +208,14 @@ TEST_F(ListTest, RunsGoOnWithoutAStore) {
 
   run = openRunSession(home_, "/w\xff", std::nullopt, {});
   ASSERT_TRUE(run);
-  EXPECT_THAT(run->warning, testing::HasSubstr("error=InvalidArgument"));
+  EXPECT_EQ(run->warning, "");
+  ASSERT_TRUE(run->session->commitTurn(AnsweredTurn{.user = {.text = "hi"}, .assistant = "ok"}));
+  const std::string odd = run->session->id();
+  run = {};
+  run = openRunSession(home_, "/w\xff", ResumeTarget{}, {});
+  ASSERT_TRUE(run);
+  EXPECT_EQ(run->session->id(), odd);
+  run = {};
 
   // What a link leads to is neither written to nor made private.
   TestFolder shared;

@@ -17,8 +17,8 @@ struct LoadedLog {
 };
 
 // Costs as much as the records after the newest snapshot. What a crash, a full disk or a power failure has
-// spoilt at the end is left out, unless a turn ended after it: that is Corrupt. UnsupportedVersion, file
-// errors.
+// spoilt at the end is left out. Where a turn ended after it, only the damaged records are. Corrupt,
+// UnsupportedVersion, file errors.
 Result<LoadedLog> loadSessionLog(const fs::File& log);
 
 }  // namespace tarv::sessions

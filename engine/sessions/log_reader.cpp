@@ -34,6 +34,11 @@ Result<std::optional<LogLine>> LogReader::next() {
       }
       if (offset + line.size() >= limit_) return std::nullopt;
       damagedAt_ = offset;
+      if (passesOver_) {
+        passed_ = true;
+        expected_ = 0;
+        continue;
+      }
       return fail(Error::Corrupt);
     }
     std::uint64_t readTo = bufferOffset_ + buffer_.size();
@@ -69,7 +74,10 @@ Result<std::optional<LogLine>> LogTailReader::previous() {
         // A sequence that would go on below 1 is refused by the next line's own head.
         if (!checked || (checked->head.seq == 1 && checked->offset != 0)) {
           damagedAt_ = bufferOffset_ + start;
-          return fail(Error::Corrupt);
+          if (!passesOver_ || damagedAt_ == 0) return fail(Error::Corrupt);
+          end_ = damagedAt_;
+          expected_ = 0;
+          continue;
         }
         expected_ = checked->head.seq - 1;
         end_ = checked->offset;
@@ -124,6 +132,7 @@ Result<LogEnd> soundEnd(const fs::File& log) {
   for (std::size_t feed; at < tail.size(); at = feed + 1) {
     feed = tail.find('\n', at);
     auto line = check(std::string_view(tail).substr(at, feed + 1 - at), start + at, 0);
+    if (!line && TRY(holdsTurnEnd(log, start + at, end.length))) continue;
     if (!line) {
       end.length = start + at;
       break;

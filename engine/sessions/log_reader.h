@@ -30,8 +30,13 @@ class LogReader {
   Result<std::optional<LogLine>> next();
   std::uint64_t damagedAt() const { return damagedAt_; }
 
+  // Damaged lines are left out instead; passedDamage() tells whether some were since it was last asked.
+  void passOverDamage() { passesOver_ = true; }
+  bool passedDamage() { return std::exchange(passed_, false); }
+
  private:
   const fs::File& file_;
+  bool passesOver_ = false, passed_ = false;
   std::uint64_t limit_;
   std::string buffer_;
   std::uint64_t bufferOffset_;
@@ -50,9 +55,11 @@ class LogTailReader {
   // Nothing at the beginning of the file. Corrupt: damagedAt() tells where the bad line begins.
   Result<std::optional<LogLine>> previous();
   std::uint64_t damagedAt() const { return damagedAt_; }
+  void passOverDamage() { passesOver_ = true; }  // as above
 
  private:
   const fs::File& file_;
+  bool passesOver_ = false;
   std::uint64_t end_;  // of what was not returned yet
   std::string buffer_;
   std::uint64_t bufferOffset_;
@@ -68,7 +75,7 @@ struct LogEnd {
   unsigned version = 1;  // of the last record
 };
 // Where a log can be written on: before an unfinished last line, and before the first of the last three lines
-// that a crash or the disk has spoilt.
+// that a crash or the disk has spoilt, unless a turn ended after it.
 Result<LogEnd> soundEnd(const fs::File& log);
 
 // Whether a turn ends in that part of the log, as far as its lines can be read.

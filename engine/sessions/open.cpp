@@ -8,6 +8,7 @@
 #include "engine/base/files/home.h"
 #include "engine/base/text/text.h"
 #include "engine/base/text/utf8.h"
+#include "engine/sessions/line.h"
 #include "engine/sessions/list.h"
 
 namespace tarv::sessions {
@@ -36,12 +37,15 @@ bool isInOlderStore(const SessionStore& store, const std::string& id) {
          fs::exists(fs::here, resolveHomeFolder(store.userHome(), {"sessions", id, "session.json"}));
 }
 
-// The workspace's session with the newest message, or the one that this kind of host had open last.
+// The workspace's session with the newest message, or the one that this kind of host had open last. Times
+// that are yet to come were written by a clock that was wrong: they come last.
 const IndexedSession* newest(const SessionIndex& index, std::string_view workspace,
                              std::optional<SessionHost> host) {
   const IndexedSession* best = nullptr;
+  const std::uint64_t now = lineTime();
   auto timeOf = [&](const IndexedSession& entry) {
-    return host ? entry.opened[static_cast<std::size_t>(*host)] : entry.updated;
+    const std::uint64_t time = host ? entry.opened[static_cast<std::size_t>(*host)] : entry.updated;
+    return time > now + 60'000 ? 1 : time;
   };
   for (const IndexedSession& entry : index.entries()) {
     if (entry.deleted || entry.child || entry.workspace != workspace || timeOf(entry) == 0) continue;
@@ -65,7 +69,8 @@ Result<std::string> findId(SessionStore& store, const ResumeTarget& target, std:
   if (target.kind == ResumeTarget::Kind::id) return target.id;
   bool latest = target.kind == ResumeTarget::Kind::latest;
   SessionIndex index = TRY(currentIndex(store));
-  if (const IndexedSession* found = newest(index, workspace, latest ? std::nullopt : std::optional(host)))
+  if (const IndexedSession* found =
+          newest(index, text::toValidUtf8(workspace), latest ? std::nullopt : std::optional(host)))
     return found->id;
   if (!latest) return fail(Error::NoRememberedSession);
   return fail(hasUnreadable(store, index) ? Error::NoReadableSessions : Error::NoSavedSessions);
@@ -97,18 +102,19 @@ Result<RunSession> openRunSession(const std::optional<std::string>& userHome, st
     return run;
   }
   auto withoutSaving = [&](Error error) {
-    run.warning =
-        fmt::format("session persistence unavailable; error={}; continuing without saving", errorName(error));
+    const std::string_view why = error == Error::SessionPathUnsafe
+                                     ? " (sessions or sessions/v2 in tarv's home is a link or no folder)"
+                                     : "";
+    run.warning = fmt::format("session persistence unavailable; error={}{}; continuing without saving",
+                              errorName(error), why);
     return std::move(run);
   };
   // Whether a new session can be kept shows now, not when the answer is there.
   auto root = store ? store->root() : fail(Error::HomeNotSet);
   if (!root) return withoutSaving(root.error());
   durable::checkMutationHook();
-  auto session = Session::create(std::move(store),
-                                 {.workspace = std::string(workspace), .host = SessionHost::ask}, settings);
-  // Records can't hold the name of every folder.
-  if (!session && !utf8::isValid(workspace)) return withoutSaving(session.error());
+  auto session = Session::create(
+      std::move(store), {.workspace = text::toValidUtf8(workspace), .host = SessionHost::ask}, settings);
   run.session = TRY(std::move(session));
   return run;
 }

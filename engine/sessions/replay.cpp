@@ -25,6 +25,16 @@ struct FinishedTurn {
   std::optional<CutOffTurn> cutOff;
 };
 
+Sender senderOf(const RawFields& fields) {
+  const auto by = fields.optText("by").value_or(std::nullopt);
+  return by == "parent" ? Sender::parent : by == "child" ? Sender::child : Sender::user;
+}
+
+bool isConversationItem(std::string_view type) {
+  return text::isOneOf(type, {"user", "assistant", "tool_call", "tool_result", "steering", "context_note",
+                              "turn_end", "interruption"});
+}
+
 template <class T>
 void appendTo(std::vector<T>& list, std::vector<T> more) {
   std::ranges::move(more, std::back_inserter(list));
@@ -61,10 +71,14 @@ class Replay {
  public:
   Replay(const LogSource& source, const ReplaySink& sink) : source_(source), sink_(sink) {}
 
-  Result<> take(const LogRecord& record);
+  // A record that is damaged or has no place is left out, and its turn goes on without it.
+  Result<> takeWhatFits(const LogRecord& record);
+  void noteDamage();
   Result<> finish();
 
  private:
+  Result<> take(const LogRecord& record);
+  Result<> endDamagedTurn();
   Result<> takeItem(const Item& item);
   Result<> takeConversationItem(const Item& item);
   // Records beside the conversation. A bad one is passed over.
@@ -86,6 +100,7 @@ class Replay {
   bool continued_ = false;   // it goes on with an earlier one
   bool extends_ = false;     // whose items it doesn't repeat
   bool superseded_ = false;  // it was started again
+  bool damaged_ = false;     // something of it is missing
   bool ended_ = false;       // by an interruption item
   std::vector<ToolCall> running_;
   std::optional<std::string> runningText_;
@@ -98,7 +113,43 @@ class Replay {
   std::vector<std::string> compactions_;  // that wait for the held turn
 };
 
+void Replay::noteDamage() {
+  damaged_ = true;
+  if (sink_.damaged) *sink_.damaged = true;
+}
+
+Result<> Replay::takeWhatFits(const LogRecord& record) {
+  auto taken = take(record);
+  const auto isDamage = [](Error error) {
+    return error == Error::InvalidConversationFrame || error == Error::InvalidSessionFormat ||
+           error == Error::BadBody;
+  };
+  if (taken || !isDamage(taken.error())) return taken;
+  noteDamage();
+  const auto* item = std::get_if<Item>(&record);
+  log::trace("session", "event=record_left_out turn={} type={}", turn_, item ? item->type : "");
+  if (!item || item->type == "user" || item->type == "tool_result") return {};
+  if (assembler_.open()) {
+    assembler_.closeDamagedStep();
+  } else {
+    turn_ = item->turn;
+    TRY(assembler_.begin({.text = "(This message is lost: the saved session is damaged here.)"}));
+  }
+  taken = take(record);
+  return taken || isDamage(taken.error()) ? Result<>() : taken;
+}
+
+// The records are lost that should have ended it.
+Result<> Replay::endDamagedTurn() {
+  noteDamage();
+  assembler_.closeDamagedStep();
+  return complete(TRY(assembler_.finish({})));
+}
+
 Result<> Replay::take(const LogRecord& record) {
+  if (assembler_.open() &&
+      (std::holds_alternative<TurnStarted>(record) || std::holds_alternative<TurnCommitted>(record)))
+    TRY(endDamagedTurn());
   if (const auto* started = std::get_if<TurnStarted>(&record)) {
     pending_.reset();
     turn_ = started->turn;
@@ -142,7 +193,10 @@ Result<> Replay::takeItem(const Item& item) {
     cutOff_.retries = digestFromHex(record.value_or(""));
     return {};
   }
-  if (!read) return fail(Error::InvalidSessionFormat);
+  if (!read) {
+    log::trace("session", "event=item_ignored turn={} type={}", item.turn, item.type);
+    return isConversationItem(item.type) ? fail(Error::InvalidSessionFormat) : Result<>();
+  }
   auto taken = takeConversationItem(item);
   if (!taken && taken.error() == Error::BadBody) return fail(Error::InvalidSessionFormat);
   return taken;
@@ -165,7 +219,7 @@ Result<> Replay::takeConversationItem(const Item& item) {
     seenCalls_.push_back(result.callId);
     return assembler_.addResult(std::move(result));
   }
-  if (type == "steering") return assembler_.addSteering(TRY(fields_.requiredText("text")));
+  if (type == "steering") return assembler_.addSteering(TRY(fields_.requiredText("text")), senderOf(fields_));
   if (type == "context_note") return assembler_.addNote(TRY(items::readNote(fields_)));
   if (type == "turn_end") {
     AnsweredTurn turn = TRY(assembler_.finish(TRY(items::readEnd(fields_))));
@@ -202,8 +256,7 @@ Result<> Replay::takeConversationItem(const Item& item) {
   }
   if (type == "author") {
     if (!assembler_.open()) return fail(Error::InvalidConversationFrame);
-    auto by = fields_.optText("by").value_or(std::nullopt);
-    assembler_.user().sender = by == "parent" ? Sender::parent : by == "child" ? Sender::child : Sender::user;
+    assembler_.user().sender = senderOf(fields_);
     return {};
   }
   if (!takeSideItem(item)) log::trace("session", "event=side_item_ignored turn={} type={}", item.turn, type);
@@ -301,6 +354,8 @@ Result<> Replay::interrupted(const TurnInterrupted& record) {
 
 // A finished turn goes to the sink after the one that was held before it; a resumable one is held itself.
 Result<> Replay::complete(ConversationFrame frame, std::optional<CutOffTurn> cutOff) {
+  if (std::exchange(damaged_, false) && sink_.damagedTurns)
+    sink_.damagedTurns->push_back(inputOf(frame)->text);
   restoreOutputs(frame);
   FinishedTurn finished{std::move(frame), turn_, cutOff};
   if (std::exchange(continuing_, false)) {
@@ -347,19 +402,19 @@ Result<> replayLog(const LogSource& source, LogPosition from, const ReplaySink& 
                    std::optional<std::uint64_t> stopBefore) {
   Replay replay(source, sink);
   LogReader reader(source.log, from, source.end);
+  reader.passOverDamage();
   for (;;) {
     auto line = reader.next();
-    if (!line && line.error() == Error::Corrupt) {
+    if (reader.passedDamage() || (!line && line.error() == Error::Corrupt)) {
       log::trace("session", "event=log_damaged offset={}", reader.damagedAt());
-      if (!sink.damaged) return fail(Error::InvalidSessionFormat);
-      *sink.damaged = true;
-      break;
+      replay.noteDamage();
     }
+    if (!line && line.error() == Error::Corrupt) break;
     if (!line) return fail(fileFailure(line.error()));
     if (!*line || (stopBefore && (*line)->offset >= *stopBefore)) break;
     if (!(*line)->head.kind) continue;
     // A record that can't be read is passed over, as one of an unknown kind is.
-    if (auto record = parseRecord((*line)->head)) TRY(replay.take(*record));
+    if (auto record = parseRecord((*line)->head)) TRY(replay.takeWhatFits(*record));
   }
   return replay.finish();
 }

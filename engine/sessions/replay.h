@@ -22,15 +22,15 @@ struct ReplaySink {
   std::function<Result<>(ConversationFrame frame, std::uint64_t turn)> turn;
   // The data of a compaction, after the turns that came before it. May be empty.
   std::function<Result<>(std::string_view data)> compacted;
-  // Set when the log is damaged: the turns before the damage are delivered. Without it that is an error.
+  // Set when the log is damaged. What can be read is delivered all the same.
   bool* damaged = nullptr;
+  std::vector<std::string>* damagedTurns = nullptr;  // gets the prompts of turns that lack something
   std::optional<CutOffTurn>* cutOff = nullptr;
 };
 
 // From `from`, which must not lie within a turn, up to the line that begins at `stopBefore`. A turn that a
 // crash or a closed window ended is delivered as interrupted, or not at all when a later one went on with it;
-// a turn that was started again is left out. Errors: InvalidSessionFormat, InvalidConversationFrame, file
-// errors.
+// a turn that was started again is left out. Errors: those of the sink and of files.
 Result<> replayLog(const LogSource& source, LogPosition from, const ReplaySink& sink,
                    std::optional<std::uint64_t> stopBefore = std::nullopt);
 

@@ -1,9 +1,11 @@
 #include "engine/sessions/session.h"
 
+#include "engine/base/system/trace.h"
 #include "engine/sessions/cancel_marks.h"
 #include "engine/sessions/history.h"
 #include "engine/sessions/line.h"
 #include "engine/sessions/stored_values.h"
+#include "engine/sessions/title.h"
 
 namespace tarv::sessions {
 
@@ -40,14 +42,25 @@ Result<std::unique_ptr<Session>> Session::open(std::shared_ptr<SessionStore> sto
   if (const auto& usage = state.value(SetKey::usage)) opened->usage_ = parseUsage(*usage);
   if (const auto& records = state.value(SetKey::compactionRecords)) {
     LogSource source = TRY(opened->journal_->source());
-    opened->saved_ = TRY(readSavedNames(source.blobs, *records));
+    auto names = readSavedNames(source.blobs, *records);
+    if (names)
+      opened->saved_ = std::move(*names);
+    else
+      log::trace("session", "event=saved_names_unreadable session={} error={}", id, errorName(names.error()));
   }
   return opened;
 }
 
-Result<LoadedSession> Session::load() const {
+Result<LoadedSession> Session::load() {
   LoadedSession loaded = TRY(loadSession(TRY(journal_->source()), journal_->state()));
   if (loaded.workspace.empty()) loaded.workspace = journal_->workspace();
+  // A crash in the first turn leaves none: the next turn's end names the session after what it began with.
+  Lock lock(mutex_);
+  for (const ConversationFrame& frame : loaded.history) {
+    if (titled_ || !earlierTitle_.empty()) break;
+    const auto title = inputOf(frame) ? displayTitle(*inputOf(frame)) : std::nullopt;
+    if (title && title->title != untitled) earlierTitle_ = title->title;
+  }
   return loaded;
 }
 

@@ -47,7 +47,8 @@ struct LoadedSession {
   // Oldest first; with a summary in front where earlier turns were compacted. Turns that a crash or a closed
   // window ended are there as interrupted ones.
   std::vector<ConversationFrame> history;
-  std::optional<CutOffTurn> cutOff;  // the last turn, if it can go on
+  std::optional<CutOffTurn> cutOff;       // the last turn, if it can go on
+  std::vector<std::string> damagedTurns;  // the prompts of those that lack something: the log is damaged
 };
 
 class Session {
@@ -61,7 +62,7 @@ class Session {
   ~Session();
 
   const std::string& id() const { return journal_->id(); }
-  Result<LoadedSession> load() const;
+  Result<LoadedSession> load();
   SessionInfo info() const;
   // For history pages: history.h.
   Result<LogSource> source() const { return journal_->source(); }
@@ -187,6 +188,7 @@ class Session {
   bool usageDue_ = false;
   std::string language_;
   bool titled_ = false;
+  std::string earlierTitle_;  // of a session that a crash left without one
   std::atomic<bool> cancelled_ = false;
   std::atomic<bool> held_ = false;
   std::optional<unsigned> continues_;  // after so many crashes

@@ -20,7 +20,7 @@ Result<fs::Folder> ensureFolder(const fs::Folder& parent, std::string_view name)
 }
 
 Result<fs::LockFile> takeLock(const fs::Folder& folder, std::int64_t waitMs) {
-  fs::LockFile lock = TRY(fs::acquireLockFile(folder, "lock", waitMs));
+  fs::LockFile lock = TRY(fs::acquireLockFile(folder, "lock", waitMs, {.ownerOnly = false}));
   std::string owner = std::to_string(native::ownPid()) + "\n";
   TRY(fs::writeAllAt(lock.file(), owner, 0));
   TRY(runtime::io().setLength(lock.file(), owner.size()));

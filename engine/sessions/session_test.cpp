@@ -105,6 +105,39 @@ TEST_F(SessionTest, RecordsATurnStepByStepOnce) {
   EXPECT_THAT(reopened(id), ElementsAre(ConversationFrame(richTurn())));
 }
 
+// One flipped bit costs a record, never the conversation.
+TEST_F(SessionTest, ADamagedRecordOrBlobCostsNothingElse) {
+  auto session = create();
+  const std::string id = session->id();
+  const auto turn = [](std::string prompt) {
+    AnsweredTurn turn = unsavedTurn();
+    turn.user.text = std::move(prompt);
+    return turn;
+  };
+  for (const char* prompt : {"first", "second", "third"}) ASSERT_TRUE(session->commitTurn(turn(prompt)));
+  ASSERT_TRUE(session->close());
+  const std::string whole = read(id + "/log.jsonl");
+  std::size_t line = whole.find('\n') + 1;
+  for (std::size_t end; (end = whole.find('\n', line)) != whole.npos; line = end + 1) {
+    if (whole.find("turn_committed", end) == whole.npos) break;  // what follows the last turn is cut off
+    std::string damaged = whole;
+    damaged[(line + end) / 2] ^= 1;
+    write(id + "/log.jsonl", damaged);
+    session = std::move(*Session::open(store_, id, {}));
+    const auto loaded = session->load();
+    ASSERT_TRUE(loaded) << errorName(loaded.error());
+    ASSERT_GE(loaded->history.size(), 3u) << whole.substr(line, end - line);
+    EXPECT_LE(loaded->damagedTurns.size(), 1u);
+    EXPECT_FALSE(recordOf(loaded->history.back())->steps.empty()) << whole.substr(line, 80);
+    ASSERT_TRUE(session->commitTurn(turn("fourth"))) << whole.substr(line, 80);
+    ASSERT_TRUE(session->close());
+    EXPECT_EQ(inputOf(reopened(id).back())->text, "fourth");
+  }
+  write(id + "/log.jsonl", whole);
+  for (const std::string& blob : list(id + "/blobs")) write(id + "/blobs/" + blob, "damaged");
+  EXPECT_THAT(reopened(id), SizeIs(3));
+}
+
 TEST_F(SessionTest, ShowsItsHistoryFromTheEnd) {
   auto session = create();
   for (const char* text : {"one", "two", "three"})
@@ -243,7 +276,10 @@ TEST_F(SessionTest, StoresLargeTextsAndImagesOnce) {
   write(blobs + text, damaged);
   const auto opened = Session::open(store_, session->id(), {});
   ASSERT_TRUE(opened);
-  EXPECT_EQ((*opened)->load().error(), Error::InvalidSessionFormat);
+  const auto loaded = (*opened)->load();
+  ASSERT_TRUE(loaded);
+  EXPECT_THAT(loaded->history, SizeIs(2));
+  EXPECT_THAT(loaded->damagedTurns, SizeIs(2));
 }
 
 TEST_F(SessionTest, GoesOnAfterALargeTextCouldNotBeStored) {

@@ -30,7 +30,7 @@ Result<fs::Folder> makeRoot(const std::string& userHome) {
 }
 
 Result<fs::Folder> openRoot(const std::string& userHome) {
-  HomeDir home = TRY(HomeDir::open(userHome, HomeDir::Access::read));
+  HomeDir home = TRY(HomeDir::open(userHome, HomeDir::Access::repair));
   if (!home) return fail(Error::FileNotFound);
   fs::Folder sessions = TRY(fs::open(home.folder, "sessions", asFolder));
   return fs::open(sessions, "v2", asFolder);
@@ -67,11 +67,12 @@ Result<std::optional<fs::Folder>> SessionStore::sessionFolder(std::string_view i
   return folder;
 }
 
-void SessionStore::updateIndex(const IndexedSession& entry) {
+bool SessionStore::updateIndex(const IndexedSession& entry) {
   auto folder = root();
   Result<> written = folder ? index_.append(**folder, entry) : fail(folder.error());
   if (!written)
     log::trace("session", "event=index_stale session={} error={}", entry.id, errorName(written.error()));
+  return written.has_value();
 }
 
 std::string SessionStore::path() const {

@@ -20,8 +20,8 @@ class SessionStore {
   // Nothing when there is no such folder. InvalidArgument for what is no session id.
   Result<std::optional<fs::Folder>> sessionFolder(std::string_view id);
 
-  // A failure is traced and otherwise ignored: listings mend the index.
-  void updateIndex(const IndexedSession& entry);
+  // False, with a trace, when it can't be written: listings mend the index.
+  bool updateIndex(const IndexedSession& entry);
   IndexFile& index() { return index_; }
 
   const std::string& userHome() const { return userHome_; }

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "engine/base/secrets/redact.h"
 #include "engine/base/text/text.h"
 #include "engine/base/text/utf8.h"
 #include "engine/conversation/prompt_tags.h"
@@ -48,7 +49,8 @@ bool isOnlyImages(std::string_view text, const std::vector<ImageEntry>& images) 
 }  // namespace
 
 std::optional<DisplayTitle> displayTitle(const UserInput& input) {
-  std::string_view text = text::trim(input.text);
+  const std::string masked = redact::redactSecrets(input.text);  // titles stand in lists and in the index
+  std::string_view text = text::trim(masked);
   if (text.empty() || text == resumeNote::unfinished) return std::nullopt;
   if (isOnlyImages(text, input.images)) return DisplayTitle{"Image session", ""};
   if (!utf8::isValid(text)) return DisplayTitle{std::string(untitled), ""};

@@ -81,12 +81,13 @@ Result<> TurnAssembler::addResult(ToolResult result) {
   return {};
 }
 
-Result<> TurnAssembler::addSteering(std::string text) {
+Result<> TurnAssembler::addSteering(std::string text, Sender sender) {
   TRY(accept(open_ && calls_.empty()));
   if (replay_) closeStep();
   turn_.steering.push_back({.text = std::move(text),
                             .assistantPrefix = std::exchange(reply_, std::nullopt),
-                            .afterSteps = turn_.steps.size()});
+                            .afterSteps = turn_.steps.size(),
+                            .sender = sender});
   return {};
 }
 
@@ -155,6 +156,15 @@ TurnRecord TurnAssembler::take(items::EndItem end) {
   turn_.files = std::move(end.files);
   turn_.summary = std::move(end.summary);
   return std::move(turn_);
+}
+
+void TurnAssembler::closeDamagedStep() {
+  if (calls_.empty()) return;
+  for (const ToolCall& call : calls_) {
+    if (std::ranges::find(results_, call.id, &ToolResult::callId) == results_.end())
+      results_.push_back(partlyRunResult(call));
+  }
+  closeStep();
 }
 
 Result<AnsweredTurn> TurnAssembler::finish(items::EndItem end) {

@@ -16,7 +16,7 @@ class TurnAssembler {
   Result<> addAssistant(items::AssistantItem item);
   Result<> addCall(ToolCall call);
   Result<> addResult(ToolResult result);
-  Result<> addSteering(std::string text);
+  Result<> addSteering(std::string text, Sender sender);
   Result<> addNote(ContextNote note);
   void addModelCall(ModelCallRecord call);
   // The turn's beginning: refused once the turn has content.
@@ -34,6 +34,9 @@ class TurnAssembler {
 
   // Calls that ran when the engine stopped, and the answer they came with, become a step of their own.
   void addPartlyRun(std::vector<ToolCall> calls, std::optional<std::string> text);
+
+  // Something of the open step is lost: calls without a result count as partly run, and the turn can go on.
+  void closeDamagedStep();
 
   Result<AnsweredTurn> finish(items::EndItem end);
   // `interruption()` holds how it ended. Of calls without a result, `told` says that the agent lived to see

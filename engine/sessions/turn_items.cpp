@@ -138,7 +138,10 @@ void addStep(Records& to, const ModelStep& step) {
 
 void addSteering(Records& to, const SteeringEntry& entry) {
   if (entry.assistantPrefix) addAssistant(to, *entry.assistantPrefix, {}, false);
-  Body().member("text", entry.text).addTo(to, "steering");
+  Body body;
+  body.member("text", entry.text);
+  if (entry.sender != Sender::user) body.member("by", entry.sender == Sender::parent ? "parent" : "child");
+  body.addTo(to, "steering");
   addDelivered(to, entry.inputSeq);
   addChildReport(to, entry.text);
 }

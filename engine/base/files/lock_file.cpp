@@ -35,7 +35,7 @@ Result<File> openLockFile(const Folder& folder, std::string_view name, bool owne
     return fail(unsafe ? Error::DurablePathUnsafe : error);
   }
   FileInfo info = TRY(runtime::io().stat(*opened));
-  if (!info.isFile() || info.links != 1) return fail(Error::DurablePathUnsafe);
+  if (!info.isFile() || (ownerOnly && info.links != 1)) return fail(Error::DurablePathUnsafe);
   if (ownerOnly && (!info.isPrivate() || info.readOnly()))
     return fail(Error::PrivateStatePermissionsUnsupported);
   return opened;
