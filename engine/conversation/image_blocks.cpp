@@ -24,14 +24,14 @@ bool isSupported(std::string_view mediaType) {
          mediaType == "image/webp";
 }
 
-Result<> checkData(std::string_view base64, std::string_view mediaType) {
+// By its bytes: labels are often wrong.
+Result<std::string_view> typeOf(std::string_view base64) {
   if (base64.empty() || base64.size() > mostBytesOfOne) return fail(Error::ImageLimitExceeded);
   auto bytes = base64.size() % 4 == 0 ? base64::decode(base64) : std::nullopt;
   if (!bytes) return fail(Error::InvalidImage);
   std::string_view found = mediaTypeOf(*bytes);
   if (found.empty()) return fail(Error::UnsupportedImageType);
-  if (found != mediaType) return fail(Error::InvalidImage);
-  return {};
+  return found;
 }
 
 // An image by its bytes, or by nothing but the host's name for it.
@@ -45,8 +45,10 @@ struct Block {
 std::optional<Block> readBlock(const json::Value& element) {
   const json::Value* type = element.find("type");
   if (!type || !type->string()) return std::nullopt;
-  if (*type->string() == "image")
-    return Block{element.find("data"), element.find("mimeType"), element.find("sourceRef")};
+  if (*type->string() == "image") {
+    const json::Value* name = element.find("sourceRef");
+    return Block{element.find("data"), element.find("mimeType"), name ? name : element.find("source_ref")};
+  }
   const json::Value* resource = *type->string() == "resource" ? element.find("resource") : nullptr;
   if (!resource || !resource->object()) return std::nullopt;
   return Block{resource->find("blob"), resource->find("mimeType"), nullptr, true};
@@ -64,11 +66,14 @@ Result<std::optional<ToolImage>> readImage(const Block& block) {
   const std::string* data = block.data ? block.data->string() : nullptr;
   bool complete = mediaType && (data || (!block.data && !image.sourceRef.empty()));
   if (!complete) return block.resource ? Result<std::optional<ToolImage>>() : fail(Error::InvalidImage);
-  if (!isSupported(*mediaType)) return data ? Result<std::optional<ToolImage>>() : fail(Error::InvalidImage);
+  if (!data && !isSupported(*mediaType)) return fail(Error::InvalidImage);
+  if (data && !mediaType->starts_with("image/")) return std::nullopt;
   image.mediaType = *mediaType;
   if (data && !data->empty()) {
-    TRY(checkData(*data, *mediaType));
-    image.base64 = *data;
+    std::string base64 = *data;
+    std::erase_if(base64, text::isSpace);  // some break it into lines
+    image.mediaType = TRY(typeOf(base64));
+    image.base64 = std::move(base64);
   } else if (image.sourceRef.empty()) {
     return fail(Error::ImageLimitExceeded);
   }
@@ -80,15 +85,21 @@ Result<std::optional<ToolImage>> readImage(const Block& block) {
 Result<std::vector<ToolImage>> collectBlocks(const json::Array& content) {
   std::vector<ToolImage> images;
   std::size_t total = 0;
+  Error problem = Error::None;
   for (const json::Value& element : content) {
     auto block = readBlock(element);
-    if (!block) continue;
-    std::optional<ToolImage> image = TRY(readImage(*block));
-    if (!image) continue;
-    total += image->base64 ? image->base64->size() : 0;
-    if (images.size() == mostImages || total > mostBytes) return fail(Error::ImageLimitExceeded);
-    images.push_back(std::move(*image));
+    auto image = block ? readImage(*block) : Result<std::optional<ToolImage>>();
+    if (!image) problem = image.error();
+    if (!image || !*image) continue;
+    const std::size_t size = (*image)->base64 ? (*image)->base64->size() : 0;
+    if (images.size() == mostImages || total + size > mostBytes) {
+      problem = Error::ImageLimitExceeded;
+      continue;
+    }
+    total += size;
+    images.push_back(std::move(**image));
   }
+  if (images.empty() && problem != Error::None) return fail(problem);
   return images;
 }
 

@@ -29,13 +29,17 @@ TEST(ImageBlocks, AreFoundAndChecked) {
   const std::pair<std::string, std::string_view> cases[] = {
       {R"({"type":"text","text":"x"},5)", ""},
       {image(data + R"(,"mimeType":"image/gif")") + "," + resource, "image/gif data ;image/gif data ;"},
-      {image(data + R"(,"mimeType":"image/bmp")"), ""},
-      {image(data + R"(,"mimeType":"image/png")"), "InvalidImage"},
+      {image(data + R"(,"mimeType":"text/html")"), ""},
+      {image(data + R"(,"mimeType":"image/png")"), "image/gif data ;"},
+      {image(R"("data":")" + gif.substr(0, 4) + R"(\n)" + gif.substr(4) + R"(","mimeType":"image/jpg")") +
+           "," + image(R"("data":"AAA","mimeType":"image/png")"),
+       "image/gif data ;"},
       {image(R"("data":"AAAA","mimeType":"image/png")"), "UnsupportedImageType"},
       {image(R"("data":"AAA","mimeType":"image/png")"), "InvalidImage"},
       {image(R"("data":5,"mimeType":"image/png")"), "InvalidImage"},
       {image(data), "InvalidImage"},
       {image(R"("sourceRef":"shot 1","mimeType":"image/png")"), "image/png shot 1;"},
+      {image(R"("source_ref":"shot 1","mimeType":"image/png")"), "image/png shot 1;"},
       {image(R"("sourceRef":"shot 1","mimeType":"image/bmp")"), "InvalidImage"},
       {image(R"("sourceRef":"a\tb","mimeType":"image/png")"), "InvalidImage"},
       {R"({"type":"resource","resource":{"blob":5,"mimeType":"image/png"}})", ""},
@@ -44,11 +48,11 @@ TEST(ImageBlocks, AreFoundAndChecked) {
     EXPECT_EQ(collected("[" + content + "]"), expected) << content;
   std::string nine = resource;
   for (int i = 0; i < 8; ++i) nine += "," + resource;
-  EXPECT_EQ(collected("[" + nine + "]"), "ImageLimitExceeded");
+  EXPECT_EQ(std::ranges::count(collected("[" + nine + "]"), ';'), 8);
   const std::string large = image(R"("mimeType":"image/gif","data":")" +
                                   base64::encode("GIF89a" + std::string(3'300'000, ' ')) + "\"");
   EXPECT_EQ(collected("[" + large + "]"), "image/gif data ;");
-  EXPECT_EQ(collected("[" + large + "," + large + "]"), "ImageLimitExceeded");
+  EXPECT_EQ(collected("[" + large + "," + large + "]"), "image/gif data ;");
 }
 
 }  // namespace
