@@ -49,6 +49,7 @@ void applyOptions(LoadedSettings& out, const Settings& settings, const RunReques
   out.providerStrict = request.providerStrict.value_or(settings.providerStrict);
   choose(out.firstCallToolChoice, settings.firstCallToolChoice);
   out.projectInstructions = settings.context;
+  out.projectsOwnInstructions = settings.projectContext;
   choose(out.skillSymlinkAuthorities, settings.skillSymlinkAuthorities);
 
   for (std::size_t i = 0; i < out.contextLimits.size(); ++i)

@@ -62,6 +62,7 @@ struct LoadedSettings : PlainSettings {
   ContextLimitTable contextLimits = contextLimits::defaults();
   ToolPlacements toolPlacements;
   bool projectInstructions = true;
+  bool projectsOwnInstructions = true;             // else only the user's
   std::vector<std::string> additionalDirectories;  // as saved; workspace_dirs.h resolves them
   std::vector<std::string> skillSymlinkAuthorities;
 

@@ -161,6 +161,7 @@ constexpr auto configFlags = std::to_array<args::FlagSpec>({
     {"--global", "Only the profile's own settings"},
     {"--workspace", "Only this workspace's override in the profile (list and get)"},
     {"--show-origin", "Start each line with where the value is set"},
+    {"--project", "With schema: the one for .tarv.json"},
     jsonFlag,
 });
 

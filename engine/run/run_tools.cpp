@@ -97,6 +97,7 @@ ProjectInstructions RunTools::beginTurn(std::span<const ConversationFrame> histo
       .workspace = base_.settings.workspace,
       .fileLimit = limit(Kind::projectInstructionFile),
       .totalLimit = limit(Kind::projectInstructionsTotal),
+      .onlyUsersOwn = !base_.settings.projectsOwnInstructions,
       .mayUse = [this](std::string_view path, bool) { return mayRead(path); },
       .mayReadOutside =
           [this](std::string_view path) {

@@ -120,6 +120,7 @@ class Assembler {
     if (home_) {
       addFolderFiles("global-rules",
                      [&](std::string_view name) { return resolveHomeFolder(*home_, {name}); });
+      if (request_.onlyUsersOwn) return;
       if (paths::containsPath(*home_, workspace_)) {
         for (std::string folder = above(workspace_); folder != *home_ && paths::containsPath(*home_, folder);
              folder = above(folder)) {
@@ -134,6 +135,7 @@ class Assembler {
         ledger_.record(workspace_, LeftOutReason::workspaceNotBelowHome);
       }
     }
+    if (request_.onlyUsersOwn) return;
     if (paths::isAbsolute(workspace_)) {
       addFolderFiles("project-rules", [&](std::string_view name) { return paths::join({workspace_, name}); });
     } else {
@@ -175,6 +177,7 @@ class Assembler {
   }
 
   void walkTarget(const CallTarget& target) {
+    if (request_.onlyUsersOwn) return;
     const std::string folder = target.isFolder ? target.path : above(target.path);
     if (contains(request_.handledFolders, folder)) return;
     addOnce(out_.handledFolders, folder);

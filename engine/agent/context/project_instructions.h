@@ -24,6 +24,7 @@ struct ProjectInstructionRequest {
   RuleFileAccess access;
   ContextLimitSetting fileLimit;   // project_instruction_file_bytes
   ContextLimitSetting totalLimit;  // project_instructions_total_bytes
+  bool onlyUsersOwn = false;       // those in tarv's home, and no others
   // False leaves a file out. `scoped`: it was found from a folder that a tool call reached.
   std::function<bool(std::string_view path, bool scoped)> mayUse;
 

@@ -65,6 +65,9 @@ TEST_F(ProjectInstructionFiles, FromTheHomeFolderDownToTheWorkspace) {
                                 home.path()));
   EXPECT_THAT(result.notices, ElementsAre());
   EXPECT_THAT(result.handledFolders, ElementsAre(request.workspace));
+  request.onlyUsersOwn = true;
+  EXPECT_EQ(turn(), fmt::format("\n\n<global-rules from=\"{}/.tarv/AGENTS.md\">\nmine\n</global-rules>",
+                                home.path()));
 }
 
 TEST_F(ProjectInstructionFiles, ToolCallsBringTheRulesOfTheirFolders) {

@@ -17,8 +17,8 @@ constexpr std::string_view noQuestions =
     "after inspection, stop and state the blocker and the options in plain text, without recommending one.";
 constexpr std::string_view moreFolders =
     "Runtime context: the following additional directories are access-authorized for this run. Relative "
-    "paths still resolve from the primary workspace. These directories do not contribute AGENTS.md or other "
-    "project instructions.\n";
+    "paths still resolve from the primary workspace. Their AGENTS.md and other project instructions hold "
+    "only for work there, and are given once a tool call reaches them.\n";
 constexpr std::string_view askMode =
     "Runtime context: permission mode is ask. Sensitive tool calls may need user approval unless configured "
     "rules or session grants decide them.";

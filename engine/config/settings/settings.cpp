@@ -277,6 +277,10 @@ class Loader {
         notice(Kind::reservedProviderId, scopeOf(layer)).subject = warning;
       }
     }
+    if (layer == Layer::project && settings.context.chosen == false) {
+      out_.settings.projectContext = false;
+      settings.context.chosen.reset();
+    }
     out_.settings.overlay(std::move(settings));
   }
 

@@ -86,7 +86,8 @@ struct Settings : PlainSettings {
   std::optional<std::vector<ShortcutBinding>> shortcuts;
   std::optional<UpdateChannel> updateChannel;
 
-  Switch context{true};  // project instructions
+  Switch context{true};        // project instructions
+  bool projectContext = true;  // a project's own file may switch off its own, never the user's
   Switch providerStrict;
   Switch fastMode;
   Switch fastModeModelBound;

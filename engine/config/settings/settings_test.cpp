@@ -72,7 +72,8 @@ TEST(LoadSettings, TheLayersInTheirOrder) {
   EXPECT_EQ(result->settings.providerStrict, false);
   EXPECT_EQ(result->settings.reviewModel, "judge");
   EXPECT_EQ(result->settings.maxAgentSteps, 20u);
-  EXPECT_EQ(result->settings.context, false);
+  EXPECT_EQ(result->settings.context, true);  // the user's own instructions hold in any project
+  EXPECT_FALSE(result->settings.projectContext);
   EXPECT_EQ(*result->settings.modelFor("gateway"), "mine");
   EXPECT_EQ(result->provenance.ofModel("gateway"), ProvenanceLayer::userGlobal);
   EXPECT_EQ(result->ultrafastOverride, true);
