@@ -10,9 +10,28 @@
 namespace tarv {
 namespace {
 
+// A change of a file with its first lines.
+std::string changeOf(const ApprovalRequest& request) {
+  const DiffPreview& diff = *request.diff;
+  std::string action =
+      fmt::format("{} (+{} -{})", text::sanitized(request.title), diff.additions, diff.deletions);
+  for (const DiffLine& line : diff.lines) {
+    const char sign = line.kind == DiffLineKind::addition   ? '+'
+                      : line.kind == DiffLineKind::deletion ? '-'
+                                                            : ' ';
+    action += fmt::format("\n  {} {}", sign, text::truncateWithEllipsis(line.text, 120));
+  }
+  if (diff.truncated) action += "\n  ...";
+  return request.explanation.empty() ? action : action + "\n  " + request.explanation;
+}
+
 // What a person agrees to: a command whole, with where it runs, and nothing that steers the terminal.
 std::string actionOf(const ApprovalRequest& request) {
-  if (!request.title.starts_with("shell.run ")) return text::sanitized(request.title);
+  if (request.diff) return changeOf(request);
+  if (!request.title.starts_with("shell.run ")) {
+    const std::string action = text::sanitized(request.title);
+    return request.explanation.empty() ? action : action + "\n  " + request.explanation;
+  }
   constexpr std::size_t screenLines = 16, lineWidth = 80;
   std::string action;
   std::string_view rest = request.body;
@@ -40,10 +59,12 @@ AskTools::AskTools(const Setup& setup, const AskOptions& options, AskOutput& out
       cancel_(cancel),
       calls_(output, all(), setup.base.settings.workspace) {}
 
-// Only a person at the terminal can agree, and only when the command line invites the question. The answers
+// Only a person at the terminal can agree, who is asked in quiet runs and those for programs only when the
+// command line invites the question. The answers
 // are not kept with the session: a terminal only agrees to one call.
 Result<ApprovalDecision> AskTools::ask(const ApprovalRequest& request, const ToolCall&) {
-  if (!options_.promptPermissions) return fail(Error::PermissionPromptUnavailable);
+  if (!options_.promptPermissions && !output_.showsProgress())
+    return fail(Error::PermissionPromptUnavailable);
   output_.endLine();
   const bool agreed = TRY(terminal::askApproval(output::standardError(), actionOf(request), cancel_));
   return ApprovalDecision{agreed ? ApprovalAnswer::once : ApprovalAnswer::refused, {}};

@@ -11,6 +11,7 @@ using sessions::HistoryPosition;
 using text::estimateTokens;
 
 constexpr std::uint64_t overhead = 8;  // of a turn, a step, a call
+constexpr std::uint64_t image = 1500;  // what providers count for one of usual size
 constexpr std::size_t mostTurns = 4;
 
 std::vector<const ConversationFrame*> turnsOf(const RetentionInput& input) {
@@ -26,7 +27,8 @@ class Estimate {
   explicit Estimate(const ModelRef& model) : model_(model) {}
 
   std::uint64_t turn(const ConversationFrame& frame) const {
-    std::uint64_t cost = overhead + estimateTokens(inputOf(frame)->text);
+    std::uint64_t cost =
+        overhead + estimateTokens(inputOf(frame)->text) + image * inputOf(frame)->images.size();
     if (const auto* turn = std::get_if<AnsweredTurn>(&frame))
       return cost + estimateTokens(turn->assistant) + replay(turn->replay);
     return cost + estimateTokens(std::get<InterruptedTurn>(frame).assistant.value_or(""));
@@ -37,7 +39,8 @@ class Estimate {
       cost += estimateTokens(call.id) + estimateTokens(call.name) + estimateTokens(call.arguments) + overhead;
     for (const ToolResult& result : step.results)
       cost += estimateTokens(result.callId) + estimateTokens(result.toolName) +
-              estimateTokens(result.output) + overhead;
+              estimateTokens(result.output) + overhead +
+              image * std::max<std::size_t>(result.images.size(), !result.imageHandle.empty());
     return cost;
   }
   // What came into the turn after `steps` steps and before `end`.

@@ -81,9 +81,11 @@ Result<> ReplayTape::write(std::string_view bytes) {
 
 // What memory holds moves into the file.
 Result<> ReplayTape::openFile() {
-  TRY(fs::makePathRecursive(sessionFolder_));
-  fs::Folder folder = TRY(fs::openDir(fs::here, sessionFolder_));
-  TRY(fs::makePrivate(folder));
+  const std::string_view all = paths::parent(sessionFolder_).value_or("/");  // of all sessions
+  const std::string_view above = paths::parent(all).value_or("/");
+  TRY(fs::makePathRecursive(above));
+  fs::Folder folder = TRY(durable::openPrivateDir(TRY(fs::openDir(fs::here, above)), paths::name(all)));
+  folder = TRY(durable::openPrivateDir(folder, paths::name(sessionFolder_)));
   folder = TRY(durable::openPrivateDir(folder, "logs"));
   folder_ = TRY(durable::openPrivateDir(folder, "commands"));
   if (auto unnamed = native::openUnnamed(folder_)) {

@@ -72,15 +72,38 @@ TwoFormText toolbox::notInMenuMessage(std::string_view name) {
   return TwoFormText::naming("Nothing named {} is in the toolbox menu. Use toolbox search to find it.", name);
 }
 
+namespace {
+
+// Whether the dot at `dot` ends a sentence: not within "v1.2", nor after "e.g." and the like.
+bool endsSentence(std::string_view text, std::size_t dot) {
+  constexpr std::string_view shortened[] = {"e.g", "i.e", "etc", "vs", "incl", "approx", "no"};
+  if (dot + 1 < text.size() && !text::isSpace(text[dot + 1])) return false;
+  const std::size_t next = text.find_first_not_of(text::wideBlanks, dot + 1);
+  if (next != text.npos && text::isLower(text[next])) return false;
+  const std::size_t before = text.substr(0, dot).find_last_of(" \t\n(,;");
+  return next == text.npos || !text::isOneOf(text.substr(before + 1, dot - before - 1), shortened);
+}
+
+std::size_t bytesOfCharacters(std::string_view text, std::size_t count) {
+  std::size_t at = 0;
+  for (; count > 0 && at < text.size(); --count) at += utf8::decodeAt(text, at).length;
+  return at;
+}
+
+}  // namespace
+
 toolSearch::Sentence toolSearch::firstSentence(std::string_view text, std::size_t limit) {
+  constexpr std::string_view fullStop = "。";
   text = text::trim(text, text::wideBlanks);
   for (std::size_t dot = 0; (dot = text.find('.', dot)) != text.npos; ++dot) {
-    if (dot + 1 < text.size() && !text::isSpace(text[dot + 1])) continue;
+    if (!endsSentence(text, dot)) continue;
     text = text.substr(0, dot + 1);
     break;
   }
-  if (text.size() <= limit) return {text, false};
-  std::size_t cut = utf8::prefixLenAtBoundary(text, limit);
+  if (const std::size_t stop = text.find(fullStop); stop != text.npos)
+    text = text.substr(0, stop + fullStop.size());
+  std::size_t cut = bytesOfCharacters(text, limit);
+  if (cut == text.size()) return {text, false};
   if (!text::isSpace(text[cut])) {
     const std::size_t blank = text.substr(0, cut).find_last_of(text::wideBlanks);
     if (blank != text.npos && blank >= cut / 2) cut = blank;

@@ -70,6 +70,8 @@ TEST(Toolbox, TheHostAnswersForEveryName) {
 TEST(Toolbox, SearchResultsAreShortAndOrdered) {
   using toolSearch::firstSentence;
   EXPECT_EQ(firstSentence(" Reads v1.2 files. More.").text, "Reads v1.2 files.");
+  EXPECT_EQ(firstSentence("Reads tables, e.g. xlsx. More.").text, "Reads tables, e.g. xlsx.");
+  EXPECT_EQ(firstSentence("读取表格。更多。").text, "读取表格。");
   const std::string longText = std::string(95, 'a') + " bcdefghijk, and more";
   EXPECT_EQ(firstSentence(longText).text, std::string(95, 'a'));
   EXPECT_TRUE(firstSentence(longText).clipped);
