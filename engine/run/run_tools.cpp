@@ -19,10 +19,10 @@ namespace {
 
 // LATER: the toolbox also holds those that the settings offer on demand only.
 std::vector<ToolDef> toolsFor(const RunTools::Setup& setup, bool toolbox) {
-  std::vector<ToolDef> tools{toolRows::readFile,  toolRows::editFile,  toolRows::writeFile,
-                             toolRows::globFiles, toolRows::grepFiles, toolRows::folderTree,
-                             shell::toolRow()};
+  std::vector<ToolDef> tools{toolRows::globFiles, toolRows::grepFiles, toolRows::readFile,
+                             toolRows::writeFile, toolRows::editFile,  shell::toolRow()};
   if (setup.session) tools.push_back(toolRows::readToolResult);
+  tools.push_back(toolRows::folderTree);
   if (setup.session && setup.agentName.empty()) tools.push_back(toolRows::subagent);
   if (toolbox) tools.push_back(toolRows::toolbox);
   if (setup.base.settings.experimentalMonitor && setup.agentName.empty()) tools.push_back(monitors::toolRow);
