@@ -245,7 +245,10 @@ Result<> AskRun::finish(AskResult& result, AskTools& tools, TurnResult turn) {
       auto cause = connections::describeConfigError(
           error, [this](const ConfiguredProvider& connection) { return base_.tokens.failure(connection); });
       if (!cause) cause = connections::runFailureText(error);
-      output_.failure(cause ? *cause : errorMessage(error));
+      std::string text = cause ? *cause : errorMessage(error);
+      if (error == Error::NoSpaceLeft && !options_.noSave)
+        text += "; free some room, or use --no-save, which keeps no session";
+      output_.failure(text);
     }
   }
   result.toolCalls = tools.calls().takeRecords();
