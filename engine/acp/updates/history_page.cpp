@@ -69,6 +69,7 @@ std::optional<HistoryCursor> HistoryCursor::read(const json::Value& value) {
 
 HistoryPage HistoryPager::newest() {
   sessions::LogTailReader reader(source_.log, source_.end);
+  reader.passOverDamage();
   const auto last = reader.previous();
   if (!last) return {.damaged = true};
   return *last ? collect({}, source_.end, (*last)->position()) : HistoryPage();
@@ -84,7 +85,7 @@ HistoryPage HistoryPager::before(const HistoryCursor& cursor) {
   if (!isThere(cursor.last, "") || !isThere(cursor.turn, "turn_started")) return {.damaged = true};
   if (cursor.part > 0) {
     turns.push_back(replay(cursor.turn, cursor.last.offset + 1, cursor.part));
-    if (turns[0].damaged || turns[0].updates.size() < cursor.part) return {.damaged = true};
+    if (turns[0].updates.size() < cursor.part) return {.damaged = true};
     turns[0].updates.resize(cursor.part);
     std::erase_if(turns[0].openCalls, [&](const auto& open) { return open.index >= cursor.part; });
   }
@@ -118,24 +119,23 @@ HistoryPage HistoryPager::collect(std::vector<Turn> turns, std::uint64_t end, Lo
   bool damaged = false, more = true;
   while (count < pageUpdates) {
     const auto start = sessions::previousTurn(source_, end);
-    damaged = !start;
+    damaged |= !start;
     more = start && *start;
     if (!more) break;
     Turn turn = replay(**start, end);
-    damaged = turn.damaged;
-    if (damaged) break;
+    damaged |= turn.damaged;  // what can be read of it is shown
     end = turn.at.offset;
     count += turn.updates.size();
     turns.push_back(std::move(turn));
   }
-  if (more && !damaged) more = sessions::previousTurn(source_, end).value_or(std::nullopt).has_value();
+  if (more) more = sessions::previousTurn(source_, end).value_or(std::nullopt).has_value();
 
   const LogPosition oldest = turns.empty() ? last : turns.back().at;
   HistoryPage page = join(std::move(turns));
   page.damaged = damaged;
   if (count > pageUpdates)
     page.cursor = HistoryCursor{oldest, count - pageUpdates, last};
-  else if (more && !damaged)
+  else if (more)
     page.cursor = HistoryCursor{oldest, 0, last};
   return page;
 }

@@ -56,6 +56,18 @@ TEST_F(HistoryPages, ReachTheWholeConversationFromItsEnd) {
   EXPECT_FALSE(page.damaged);
 }
 
+TEST_F(HistoryPages, GoOnBeforeDamage) {
+  for (const char* name : {"one", "two", "three"}) addTurn(name, 3);
+  const std::string path = session->source()->blobPath + "/../log.jsonl";
+  std::string log = *fs::readFile(fs::here, path);
+  log[log.find("two done")] ^= 1;
+  ASSERT_TRUE(fs::writeFile(fs::here, path, log));
+  const HistoryPage page = pager().newest();
+  EXPECT_TRUE(page.damaged);
+  EXPECT_EQ(textOf(page.updates.front()), "one");
+  EXPECT_EQ(textOf(page.updates.back()), "three done");
+}
+
 TEST_F(HistoryPages, SayWhenTheLogIsAnotherOne) {
   addTurn("one", 300);
   HistoryPager history = pager();
