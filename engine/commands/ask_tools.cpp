@@ -10,6 +10,13 @@
 namespace tarv {
 namespace {
 
+// Why it is asked about. A terminal agrees to one call only: what a session would allow is not said.
+std::string reasonOf(const ApprovalRequest& request) {
+  const std::string& text = request.explanation;
+  const std::string reason(text::trim(text.substr(0, text.find("Allowing it for this session"))));
+  return reason.empty() ? "" : "\n  " + reason;
+}
+
 // A change of a file with its first lines.
 std::string changeOf(const ApprovalRequest& request) {
   const DiffPreview& diff = *request.diff;
@@ -19,19 +26,18 @@ std::string changeOf(const ApprovalRequest& request) {
     const char sign = line.kind == DiffLineKind::addition   ? '+'
                       : line.kind == DiffLineKind::deletion ? '-'
                                                             : ' ';
-    action += fmt::format("\n  {} {}", sign, text::truncateWithEllipsis(line.text, 120));
+    std::string text = line.text;
+    std::ranges::replace(text, '\t', ' ');
+    action += fmt::format("\n  {} {}", sign, text::truncateWithEllipsis(text, 120));
   }
   if (diff.truncated) action += "\n  ...";
-  return request.explanation.empty() ? action : action + "\n  " + request.explanation;
+  return action + reasonOf(request);
 }
 
 // What a person agrees to: a command whole, with where it runs, and nothing that steers the terminal.
 std::string actionOf(const ApprovalRequest& request) {
   if (request.diff) return changeOf(request);
-  if (!request.title.starts_with("shell.run ")) {
-    const std::string action = text::sanitized(request.title);
-    return request.explanation.empty() ? action : action + "\n  " + request.explanation;
-  }
+  if (!request.title.starts_with("shell.run ")) return text::sanitized(request.title) + reasonOf(request);
   constexpr std::size_t screenLines = 16, lineWidth = 80;
   std::string action;
   std::string_view rest = request.body;
@@ -60,8 +66,8 @@ AskTools::AskTools(const Setup& setup, const AskOptions& options, AskOutput& out
       calls_(output, all(), setup.base.settings.workspace) {}
 
 // Only a person at the terminal can agree, who is asked in quiet runs and those for programs only when the
-// command line invites the question. The answers
-// are not kept with the session: a terminal only agrees to one call.
+// command line invites the question. The answers are not kept with the session: a terminal only agrees to one
+// call.
 Result<ApprovalDecision> AskTools::ask(const ApprovalRequest& request, const ToolCall&) {
   if (!options_.promptPermissions && !output_.showsProgress())
     return fail(Error::PermissionPromptUnavailable);

@@ -13,7 +13,7 @@ using testing::StartsWith;
 // What a person sees who gives this answer at the terminal once they are asked, and has typed something
 // before.
 std::string askedAtTerminal(const Tarv& tarv, const std::string& answer,
-                            const std::string& command = "ask --ask --prompt-permissions write",
+                            const std::string& command = "ask --ask write",
                             const std::string& typedBefore = {}) {
   return tarv.runAtTerminal(command, "Approve", answer, typedBefore);
 }
@@ -23,8 +23,9 @@ TEST(AskAtTerminal, APersonAtTheTerminalMayAgree) {
     ScriptedModel model({call("write_file", R"({"path":"a.txt","content":"new"})"), say("Well.")});
     Tarv tarv;
     tarv.useModel(model);
-    EXPECT_THAT(askedAtTerminal(tarv, answer),
-                HasSubstr("tarv wants to run:\r\n  write_file a.txt\r\n\r\nApprove? [y/N] "));
+    EXPECT_THAT(
+        askedAtTerminal(tarv, answer),
+        HasSubstr("tarv wants to run:\r\n  write_file a.txt (+1 -0)\r\n  + new\r\n\r\nApprove? [y/N] "));
     EXPECT_EQ(tarv.workspace.read("a.txt"), content);
   }
 }
@@ -53,7 +54,7 @@ TEST(AskAtTerminal, NobodyIsAskedWhoDidNotInviteIt) {
   ScriptedModel model({call("write_file", R"({"path":"a.txt","content":"new"})"), say("Well.")});
   Tarv tarv;
   tarv.useModel(model);
-  const std::string screen = askedAtTerminal(tarv, "", "ask --ask write || true");
+  const std::string screen = askedAtTerminal(tarv, "", "ask --ask --quiet write || true");
   EXPECT_THAT(screen, HasSubstr("blocked action: "));
   EXPECT_THAT(screen, testing::Not(HasSubstr("Approve?")));
 }
