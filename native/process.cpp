@@ -185,17 +185,22 @@ Result<Child> spawn(const SpawnOptions& options) {
 void killTree(int pid, bool force) {
   // They stand still first: a shell whose command ends before itself would go on with the next one.
   const auto signalAll = [](const std::unordered_set<int>& tree, std::initializer_list<int> signals) {
+    bool heard = false;
     for (int signal : signals) {
-      for (int member : tree) ::kill(member, signal);
+      for (int member : tree) heard |= ::kill(member, signal) == 0;
     }
+    return heard;
   };
-  if (!force) return signalAll(treeOf(pid), {SIGSTOP, SIGTERM, SIGCONT});
+  if (!force) {
+    signalAll(treeOf(pid), {SIGSTOP, SIGTERM, SIGCONT});
+    return;
+  }
   // Killed processes need a moment, and may have started others meanwhile. One that hangs in the kernel ends
   // later.
   constexpr std::int64_t millisecond = 1'000'000;
   std::int64_t end = monotonicClock() + 2000 * millisecond;
   for (auto tree = treeOf(pid); !tree.empty() && monotonicClock() < end; tree = treeOf(pid)) {
-    signalAll(tree, {SIGSTOP, SIGKILL});
+    if (!signalAll(tree, {SIGSTOP, SIGKILL})) return;  // they run as another user
     sleepFor(millisecond);
   }
 }

@@ -210,9 +210,13 @@ Result<std::optional<LogPosition>> previousTurn(const LogSource& source, std::ui
 Result<LoadedSession> loadSession(const LogSource& source, const SessionLogState& state) {
   LoadedSession loaded;
   if (const auto& prefs = state.value(SetKey::prefs)) {
-    StoredBinding stored = TRY(parseBinding(*prefs));
-    loaded.settings.binding = std::move(stored.binding);
-    loaded.settings.instructions = std::move(stored.instructions);
+    // Without it the settings choose the model; the conversation is worth more.
+    if (auto stored = parseBinding(*prefs)) {
+      loaded.settings.binding = std::move(stored->binding);
+      loaded.settings.instructions = std::move(stored->instructions);
+    } else {
+      log::trace("session", "event=stored_model_choice_unreadable error={}", errorName(stored.error()));
+    }
   }
   if (const auto& permissions = state.value(SetKey::permissions))
     loaded.settings.permissions = TRY(parsePermissions(*permissions));

@@ -34,10 +34,9 @@ Result<bool> requireBool(const Value& object, std::string_view name) {
   return *value->boolean();
 }
 
-// The object has these members and no others, `ultrafast_mode` aside.
-bool hasExactly(const Value& object, std::initializer_list<std::string_view> names) {
-  std::size_t count = object.object()->size() - (object.find("ultrafast_mode") ? 1 : 0);
-  return count == names.size() && std::ranges::all_of(names, [&](auto name) { return object.find(name); });
+// A newer tarv may have stored others, too.
+bool hasAll(const Value& object, std::initializer_list<std::string_view> names) {
+  return std::ranges::all_of(names, [&](auto name) { return object.find(name); });
 }
 
 bool permissionsValid(const PermissionState& state) {
@@ -131,14 +130,14 @@ Result<StoredBinding> parseBinding(std::string_view text) {
   std::string_view modelMember = "model";
   if (value.find("connection_id") || value.find("model_id")) {
     modelMember = "model_id";
-    if (!hasExactly(value, {"connection_id", modelMember, "effort", "fast_mode"}))
+    if (!hasAll(value, {"connection_id", modelMember, "effort", "fast_mode"}))
       return fail(Error::InvalidSessionFormat);
     if (TRY(requireString(value, "connection_id")) != "quorvel") return fail(Error::InvalidDurableField);
   } else if (const Value* provider = value.find("provider")) {
-    if (!hasExactly(value, {"provider", modelMember, "effort", "fast_mode"}))
+    if (!hasAll(value, {"provider", modelMember, "effort", "fast_mode"}))
       return fail(Error::InvalidSessionFormat);
     binding.model.provider = TRY(providerFromJson(*provider));
-  } else if (!hasExactly(value, {modelMember, "effort", "fast_mode"})) {
+  } else if (!hasAll(value, {modelMember, "effort", "fast_mode"})) {
     return fail(Error::InvalidSessionFormat);
   }
 

@@ -207,6 +207,7 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onRefusal(const CallEnd& end, cons
   }
   // An overloaded server says the same for minutes, too; one that fails with status 500 will go on so.
   const bool stuck = failure.kind == ProviderErrorKind::serverError && saysTheSame(failure.message, 5);
+  if (stuck && end.text.empty() && body_.sendAgain(failure, true)) return std::nullopt;
   if (!retry || tooLong || stuck) {
     status_.gaveUp(retry ? retry->failure : FailureClass::signIn);
     return ending;

@@ -18,7 +18,8 @@ class RequestBody {
   std::uint64_t bytes() const { return measured_.bodyBytes; }
 
   // After a refusal before any answer: whether the request is worth sending again without some of its images.
-  bool sendAgain(const ProviderFailure& failure);
+  // `lasting`: a server error that has come again and again.
+  bool sendAgain(const ProviderFailure& failure, bool lasting = false);
   // The request went well.
   void accepted(std::optional<std::uint64_t> inputTokens);
 

@@ -109,8 +109,8 @@ Result<TurnDriver::MaybeEnding> TurnDriver::beginStep() {
       turn_.capabilities = std::move(*known);
   }
   TakenSteering taken = TRY(turn::takeSteering(turn_, SteeringBoundary::model));
-  if (taken.decision == SteeringDecision::handoff)
-    return Ending{.reason = "steering_handoff", .end = TurnEnd::interrupted};
+  // What was said needs a turn of its own, which goes on from here.
+  if (taken.decision == SteeringDecision::handoff) return Ending{.reason = "steering_handoff"};
   const bool steered = taken.decision == SteeringDecision::continueTurn;
   if (steered) nudged_ = false;
   if (steered)

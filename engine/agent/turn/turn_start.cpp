@@ -21,6 +21,7 @@
 #include "engine/config/values/value_words.h"
 #include "engine/conversation/history_messages.h"
 #include "engine/conversation/prompt_tags.h"
+#include "engine/providers/effort_check.h"
 #include "engine/providers/model_ids.h"
 
 namespace tarv {
@@ -79,6 +80,7 @@ class TurnStart {
     dropOthersReplays();
     explainMissingCatalogue();
     explainMissingTools();
+    explainUnknownEffort();
     TRY(addContext());
     turn_.record.turnId = request_.id;
     turn_.record.user = std::move(request_.prompt);
@@ -137,6 +139,15 @@ class TurnStart {
     const bool usersWords = prompt.sender == Sender::user && !request_.resume;
     if (turn_.options.languageControl && usersWords && turn::readsAsEnglish(prompt.text))
       turn_.language = text::Script::latin;
+  }
+
+  // Settings take any name; --effort has been checked before.
+  void explainUnknownEffort() const {
+    const ReasoningEffort& effort = turn_.options.effort;
+    if (turn_.capabilities.efforts.empty() || !model::effortInstruction(effort).empty()) return;
+    const auto problem =
+        providers::checkReasoningEffort(turn_.capabilities, effort, turn_.options.model.model);
+    if (problem) turn_.host.view.notice(providers::fallbackNotice(*problem, {}), NoticeLevel::warning, true);
   }
 
   // What the run does without because the list of models could not be loaded.

@@ -54,7 +54,8 @@ Result<std::string> realPath(std::string_view path) {
 
 Result<std::string> realPathAt(const native::Handle& folder, std::string_view name) {
   auto real = io().realPath(folder, name);
-  return real ? real : fail(Error::FileNotFound);
+  const bool closed = !real && (real.error() == Error::AccessDenied || real.error() == Error::PermissionDenied);
+  return real || closed ? real : fail(Error::FileNotFound);
 }
 
 Result<std::string> realPathOfFolder(std::string_view path) {
