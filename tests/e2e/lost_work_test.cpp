@@ -102,5 +102,34 @@ TEST(LostWork, AKillLeavesWholeFilesAndASessionThatGoesOn) {
   }
 }
 
+TEST(LostWork, WhatCannotBeSavedIsDoneAllTheSame) {
+  ScriptedModel model({call("write_file", R"({"path":"a.txt","content":"new"})"), say("Done.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  ASSERT_TRUE(fs::makePathRecursive(tarv.home.path(".tarv/sessions/v2")));
+  tarv.home.write(".tarv/sessions/v2/.tmp", "a file where new sessions are made");
+  const Ended run = tarv.run({"ask", "go"});
+  EXPECT_EQ(run.output, "Done.\n") << run.errors;
+  EXPECT_THAT(run.errors, HasSubstr("this turn is not saved"));
+  EXPECT_EQ(tarv.workspace.read("a.txt"), "new");
+}
+
+// In a container the first change copies the folder to another layer.
+TEST(LostWork, TheFirstChangeInAnOverlayFolderArrives) {
+  ScriptedModel model(
+      {call("edit_file", R"({"path":"f","old_string":"old","new_string":"new"})"), say("Done.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  for (const char* name : {"low/src", "up", "work", "both"})
+    ASSERT_TRUE(fs::makePathRecursive(tarv.home.path(name)));
+  tarv.home.write("low/src/f", "old");
+  const std::string seen = shell(
+      {"unshare -m sh -c 'mount -t overlay overlay -o lowerdir=$0/low,upperdir=$0/up,workdir=$0/work $0/both "
+       "|| exit; cd $0/both/src && HOME=$0 $1 ask go && cat f' \"$0\" \"$1\" 2>&1",
+       tarv.home.path(), Tarv::program()});
+  if (model.requests().empty()) GTEST_SKIP() << "no overlay can be mounted here: " << seen;
+  EXPECT_THAT(seen, testing::EndsWith("Done.\nnew")) << seen;
+}
+
 }  // namespace
 }  // namespace tarv::test::e2e
