@@ -70,10 +70,12 @@ void TarvApp::stop_task(Cx& cx) {
 
 void TarvApp::answer_permission(const json::Value& request, const std::optional<std::string>& option,
                                 Cx& cx) {
+  constexpr double pause_ms = 500;  // the second click of a double click means no other request
   TaskState* task = work.active_thread();
+  if (!task || cx.app().now() - chat.answered < pause_ms) return;
+  chat.answered = cx.app().now();
   window.refocus_composer = true;
   cx.notify();
-  if (!task) return;
   const auto found = std::ranges::find_if(
       task->permissions, [&](const PermissionRequest& each) { return json::valuesEqual(each.id, request); });
   if (found == task->permissions.end()) return;

@@ -31,7 +31,7 @@ class Desktop : public app::DesktopTest {
   void wait(const std::function<bool()>& done) {
     for (int i = 0; i < 3000 && !done(); i++) {
       std::this_thread::sleep_for(std::chrono::milliseconds(20));
-      test.draw();
+      test.advance(20);
     }
     ASSERT_TRUE(done()) << test.texts();
   }
@@ -62,7 +62,102 @@ TEST_F(Desktop, RunsATaskAndFindsItAgain) {
   test.click("t-" + id);
   wait([&] { return app().work.active_thread() && task().loaded; });
   EXPECT_THAT(test.texts(), testing::HasSubstr("List the folder please"));
+  EXPECT_THAT(test.texts(), testing::HasSubstr("Worked for "));
   EXPECT_THAT(test.texts(), testing::HasSubstr("All is there."));
+}
+
+// A day's work, by the ids that the window gives its elements.
+TEST_F(Desktop, ServesAWholeDay) {
+  folder.write("work/lock.cpp", "int a;\nflock(fd);\n");
+  folder.write("work/notes.md", "Remember the lock.\n");
+  std::promise<void> typed;
+  model.otherwise([&](const test::ModelRequest& request) -> test::ModelAnswer {
+    if (!request.json.find("tools")) return test::say("Mend the lock");
+    const std::vector<std::string> results = request.toolResults();
+    const auto wants = [&](const char* text) { return request.body.rfind(text) != std::string::npos; };
+    if (wants("And the notes")) return test::say("The **notes** are fine.");
+    if (results.empty()) {
+      return test::think("Where is it?")
+          .say("I look.")
+          .call("update_plan", R"({"plan":[{"step":"Find it","status":"in_progress"},
+                                          {"step":"Mend it","status":"pending"}]})")
+          .call("read_file", R"({"path":"lock.cpp"})")
+          .call("grep_files", R"({"pattern":"flock"})");
+    }
+    if (results.size() == 3)
+      return test::call("ask_user_question", R"({"questions":[{"question":"Which **lock**?",
+        "options":[{"label":"Mine"},{"label":"Yours"}]}]})");
+    if (results.size() == 4)
+      return test::call("edit_file", R"({"path":"lock.cpp","old_string":"int a;","new_string":"int b;"})");
+    if (results.size() == 5) return test::call("shell", R"({"action":"run","command":"touch made"})");
+    typed.get_future().wait();
+    return test::say("Done:\n\n```cpp\nint b;\n```\n\n| a | b |\n|---|---|\n| 1 | 2 |\n");
+  });
+  open();
+
+  // A prompt with a file and a mode
+  test.type("/plan");
+  test.press("enter");
+  test.type("Mend the lock @not");
+  wait([&] { return test.has("completion-0"); });
+  test.press("enter");
+  EXPECT_TRUE(test.has("att-0"));
+  EXPECT_TRUE(test.has("ctag-0"));
+  test.press("enter");
+  wait([&] { return test.has("q-q1"); });
+  EXPECT_THAT(model.request(0).body, testing::HasSubstr("Mode: /plan"));
+  EXPECT_THAT(test.text("prog-bar"), testing::HasSubstr("0 of 2"));
+  test.click("q-q1");
+  wait([&] { return test.has("perm-allow_once"); });
+  EXPECT_THAT(test.texts(), testing::HasSubstr("touch made"));
+  EXPECT_THAT(test.texts(), testing::Not(testing::HasSubstr("shell.run")));
+  test.click("perm-allow_once");
+
+  // Written while it works, sent when it is done
+  test.type("And the notes?");
+  test.press("enter");
+  EXPECT_THAT(test.text("queued"), testing::HasSubstr("And the notes?"));
+  typed.set_value();
+  wait([&] { return !task().running && task().user_messages() == 2; });
+  EXPECT_THAT(test.texts(), testing::HasSubstr("The notes are fine."));
+  EXPECT_EQ(*fs::readFile(folder.folder(), "work/lock.cpp"), "int b;\nflock(fd);\n");
+  const std::string id = task().id;
+  EXPECT_THAT(test.text("t-" + id), testing::HasSubstr("lock"));
+
+  // The work of the first turn is folded, and found
+  EXPECT_THAT(test.texts(), testing::Not(testing::HasSubstr("Explored")));
+  test.click("wk-" + id + "-0");
+  EXPECT_THAT(test.texts(), testing::HasSubstr("Explored 1 file and 1 search"));
+  test.press("ctrl-f");
+  test.type("which");
+  EXPECT_EQ(test.text("find-count"), "No matches");
+  test.press("ctrl-a");
+  test.type("notes");
+  EXPECT_EQ(test.text("find-count"), "2 of 2");
+  test.press("escape");
+
+  // Pinned, forked, archived, deleted
+  test.right_click("t-" + id);
+  test.advance(300);
+  test.click("tm-pin");
+  EXPECT_TRUE(app().work.pinned.contains(id));
+  test.press("ctrl-shift-p");
+  test.type("fork");
+  test.press("enter");
+  wait([&] { return app().work.active_thread() && task().id != id && task().loaded; });
+  const std::string fork = task().id;
+  EXPECT_THAT(test.texts(), testing::HasSubstr("The notes are fine."));
+  test.press("ctrl-n");
+  EXPECT_TRUE(test.has("headline"));
+  test.hover("t-" + id);
+  test.click("ta-" + id);
+  EXPECT_FALSE(test.has("t-" + id));
+  test.click("show-archived");
+  test.hover("t-" + id);
+  test.click("td-" + id);
+  test.click("td-" + id);
+  EXPECT_FALSE(test.has("t-" + id));
+  EXPECT_FALSE(app().work.listed(id));
 }
 
 TEST_F(Desktop, StopsATask) {

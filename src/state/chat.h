@@ -15,6 +15,7 @@ struct ChatState {
   std::string rows_of;                             // the task that they belong to
   std::vector<std::string> row_keys;
   ui::ScrollHandle scroll = rows.scroll();
+  double answered = -1e9;  // when the user answered a request last; ui::App::now()
   bool follow_end = true;
   bool away = false;  // from its end: a button leads back
   void show_end() {

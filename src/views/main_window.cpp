@@ -71,7 +71,6 @@ Element notice(const std::string& text, Cx& cx) {
 
 // Actions that are about the whole window; they reach it from any of its elements.
 void hear_actions(Element& out, Cx& cx) {
-  using Mode = app::PaletteState::Mode;
   const auto on = [&](Action action, auto f) { out.on_action(action, cx.listener(f)); };
   const auto in_window = [&](Action action, auto f) {
     on(action, [f](TarvApp& app, ActionEvent&, Window& window, Cx& cx) { f(app, window, cx); });
@@ -91,14 +90,15 @@ void hear_actions(Element& out, Cx& cx) {
   on(command::ToggleRightPanel, &TarvApp::toggle_right_panel);
   on(command::ShowShortcuts, [](TarvApp& app) { app.window.show_shortcuts = !app.window.show_shortcuts; });
   in_window(command::SearchThreads, search_tasks);
-  in_window(tarv_extras::FindInTask, [](TarvApp& app, Window& window, Cx& cx) {
-    if (has_extra("find")) open_find(app, window, cx);
-  });
+  const auto on_extra = [&](Action action, const char* id) {
+    in_window(action, [id](TarvApp& app, Window& window, Cx& cx) {
+      if (has_extra(id)) run_extra(id, app, window, cx);
+    });
+  };
+  on_extra(tarv_extras::FindInTask, "find");
+  on_extra(tarv_extras::SavedPrompts, "prompts");
   in_window(tarv_extras::CommandPalette, [](TarvApp& app, Window& window, Cx& cx) {
-    if (has_extra("palette")) toggle_palette(app, Mode::commands, window, cx);
-  });
-  in_window(tarv_extras::SavedPrompts, [](TarvApp& app, Window& window, Cx& cx) {
-    if (has_extra("prompts")) toggle_palette(app, Mode::prompts, window, cx);
+    if (has_extra("palette")) toggle_palette(app, app::PaletteState::Mode::commands, window, cx);
   });
 }
 

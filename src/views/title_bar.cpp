@@ -3,6 +3,7 @@
 #include "src/tasks/titles.h"
 #include "src/text/i18n.h"
 #include "src/ui/widgets.h"
+#include "src/views/overlays/overlays.h"
 #include "src/views/sidebar/sidebar.h"
 
 namespace tarv::views {
@@ -56,6 +57,29 @@ Element open_task(const TarvApp& app, const app::TaskState& task, Cx& cx) {
   return entrance("hdr-" + title, out, 4);
 }
 
+// How many files of the folder have changed: opens them in the panel.
+std::optional<Element> changes_button(const TarvApp& app, Cx& cx) {
+  const std::size_t count = app.project.folder == app.work.active_folder() ? app.project.changes.size() : 0;
+  if (count == 0 || app.window.has_page()) return std::nullopt;
+  const Theme& theme = theme_of(cx);
+  const bool shows = app.panel.open && app.panel.tab.kind == app::PanelTab::Kind::review;
+  return Box("tb-changes")
+      .row()
+      .height(28)
+      .fixed()
+      .padding_x(8)
+      .gap(6)
+      .align(Align::center)
+      .corner_radius(9)
+      .cursor(Cursor::pointer)
+      .font_size(12.5F)
+      .color(shows ? theme.text : theme.text_4)
+      .hover_style({.fill = theme.overlay_1, .color = theme.text})
+      .on_click(cx.listener([](TarvApp& app, Cx& cx) { app.open_right_panel_tab({}, cx); }))
+      .child(icon("file-edit", 15.5F, theme.text_4))
+      .child(std::to_string(count));
+}
+
 }  // namespace
 
 Element title_bar(const TarvApp& app, Cx& cx) {
@@ -68,12 +92,15 @@ Element title_bar(const TarvApp& app, Cx& cx) {
   const app::TaskState* task = app.work.active_thread();
   if (task && (!task->items.empty() || !task->permissions.empty())) {
     out.child(open_task(app, *task, cx));
-    out.child(icon_button("tb-fork", "fork", 16.5F, cx)
-                  .margin_right(6)
-                  .on_click(cx.listener([id = task->id](TarvApp& app, Cx& cx) { app.fork_task(id, cx); })));
+    out.child(
+        icon_button("tb-fork", "fork", 16.5F, cx).on_click(cx.listener([id = task->id](TarvApp& app, Cx& cx) {
+          app.fork_task(id, cx);
+        })));
+    if (auto more = extras_menu(app, cx)) out.child(*more);
   } else {
     out.child(Box().fill_rest());
   }
+  if (auto changes = changes_button(app, cx)) out.child(*changes);
   if (!app.window.settings_open)
     out.child(icon_button("tb-panel", "panel", 19, cx).on_click(cx.listener(&TarvApp::toggle_right_panel)));
   if (!app.panel.open || app.window.settings_open) out.padding({0, window_buttons_width, 0, 12});

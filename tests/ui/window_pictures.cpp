@@ -48,9 +48,14 @@ class Pictures : public app::DesktopTest {
     test.run_until_idle();
   }
 
-  void save(const std::string& name, ui::Size size = {1280, 820}, float scale = 1) {
+  // In the smallest window, as sharp screens show it, and in a large one.
+  void save(const std::string& name) {
+    save(name, {1600, 1000}, 1);
+    save(name + "-small", {820, 540}, 2);
+  }
+  void save(const std::string& name, ui::Size size, float scale) {
     test.window->resized(size);
-    test.advance(600);
+    test.advance(1200);
     for (const char* theme : {"dark", "light"}) {
       test.app.set_global(theme::build_palette(theme::theme_named(theme)));
       test.advance(100);
@@ -100,29 +105,53 @@ TEST_F(Pictures, Composer) {
     {"name":"model","description":"Choose a model"},{"name":"doctor","description":"Check the installation"}]})");
   test.run_until_idle();
   save("welcome");
-  save("welcome-small", {820, 540});
+  test.click("chip-model");
+  save("models");
+  test.press("escape");
   test.type("/");
   test.run_until_idle();
   save("commands");
-  save("commands-small", {820, 540});
   test.press("enter");
   test.type("Find out why the tests hang when a lock file was left behind");
   save("writing");
+  const std::string picture = out_folder + "/welcome-dark.png";
+  update([&](app::TarvApp& self, app::TarvApp::Cx& cx) {
+    self.composer.tags = {"/plan", "$review"};
+    self.attach({picture, picture, "/home/ada/notes.md"}, cx);
+  });
+  save("attachments");
+  test.click("att-0");
+  save("viewer");
+  test.press("escape");
+  update([&](app::TarvApp& self, app::TarvApp::Cx&) {
+    self.composer.attachments = {picture, "/home/ada/notes.md"};
+  });
   test.press("enter");
   test.type("And then this");
   test.press("enter");
   test.type("/");
   test.run_until_idle();
   save("queued");
-  save("queued-small", {820, 540});
   update([](app::TarvApp& self, app::TarvApp::Cx& cx) { self.new_task(cx); });
   test.run_until_idle();
   update([](app::TarvApp& self, app::TarvApp::Cx&) {
     self.project.suggestions = {{"Explain how this project is built", "Explain"},
                                 {"Find and fix a failing test", "Fix"}};
+    self.project.branch = "main";
+    self.project.branches = {"main", "tarv/mend-the-lock", "release-2027"};
   });
   save("new-task");
-  save("new-task-small", {820, 540});
+  test.click("chip-project");
+  save("projects");
+  test.press("escape");
+  test.click("chip-branch");
+  save("branches");
+  test.press("escape");
+  test.press("ctrl-shift-p");
+  save("palette");
+  test.press("escape");
+  test.press("ctrl-/");
+  save("shortcuts");
 }
 
 TEST_F(Pictures, Task) {
@@ -149,12 +178,17 @@ TEST_F(Pictures, Task) {
   engine().say(reply);
   engine().finish();
   test.run_until_idle();
+  engine().tell(R"({"sessionUpdate":"usage_update","used":72000,"size":200000})");
+  test.run_until_idle();
   save("reply");
+  test.press("ctrl-f");
+  test.type("lock");
+  save("find");
+  test.press("escape");
   test.wheel("transcript", {0, 100});
   save("reply-top");
   test.click("wk-" + task().id + "-0");
   save("work");
-  save("small", {820, 540}, 2);
 }
 
 TEST_F(Pictures, FirstRun) {
@@ -214,7 +248,6 @@ TEST_F(Pictures, Panel) {
   test.click("rfh-0");
   test.run_until_idle();
   save("panel-review-open");
-  save("panel-review-small", {820, 540});
   show(Kind::files, "panel-files");
   test.click("ft-" + folder.path("work/README.md"));
   test.run_until_idle();

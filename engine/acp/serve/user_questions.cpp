@@ -21,10 +21,12 @@ json::Value describe(const ApprovalRequest& request, const ToolCall& call, ToolV
       json::parse(updates::toolCall(viewer.view(call, nullptr, request.title))).value_or(json::Value());
   card.remove("sessionUpdate");
   card.remove("_meta");
-  if (!request.body.empty()) {
-    const json::Object text{{"type", "text"}, {"text", request.body}};
-    card.set("content", json::Array{json::Object{{"type", "content"}, {"content", text}}});
+  json::Array content;
+  for (const std::string& each : {request.body, request.explanation}) {
+    const json::Object text{{"type", "text"}, {"text", each}};
+    if (!each.empty()) content.push_back(json::Object{{"type", "content"}, {"content", text}});
   }
+  if (!content.empty()) card.set("content", std::move(content));
   return card;
 }
 

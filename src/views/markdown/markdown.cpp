@@ -4,6 +4,7 @@
 #include "engine/base/text/url.h"
 #include "src/text/display.h"
 #include "src/text/i18n.h"
+#include "src/ui/unicode.h"
 #include "src/views/markdown/chips.h"
 #include "src/views/markdown/document.h"
 
@@ -43,6 +44,7 @@ class Renderer {
     switch (block.kind) {
       case Kind::paragraph:
         if (&block != unfinished_) {
+          if (auto shown = named_media(block.spans)) return *shown;
           if (auto chip = chip_of(block.spans, look_)) return *chip;
         }
         return text(block.spans, body());
@@ -195,8 +197,15 @@ class Renderer {
     return out;
   }
 
+  // A line that holds nothing but the name of a file, or a link to it.
+  std::optional<Element> named_media(const std::vector<Span>& line) const {
+    if (!look_.media || line.size() != 1) return std::nullopt;
+    return look_.media(line[0].link.value_or(std::string(trim_white_space(line[0].text))));
+  }
+
   // Only pictures of this machine show: one from the web would tell its owner who reads.
   Element image(const Block& block) const {
+    if (auto shown = look_.media ? look_.media(block.text) : std::nullopt) return *shown;
     std::string path = words::file_url_to_path(block.text);
     if (path.empty()) path = url::percentDecode(block.text);
     if (!is_picture_here(path)) return link_chip(block.text, block.spans.front().text, look_);

@@ -12,6 +12,8 @@ struct Look {
   bool arriving = false;  // the text is still being written
   // A click on a link; nothing is opened here.
   std::function<void(const std::string& target, ui::Window&)> open_link;
+  // A picture or video that shows in place of what names it.
+  std::function<std::optional<ui::Element>(const std::string& target)> media = {};
 };
 
 ui::Element render(std::string_view text, const Look& look);

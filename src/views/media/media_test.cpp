@@ -30,7 +30,8 @@ TEST_F(Media, ThePicturesOfAMessageOpenLarge) {
 
   update([&](app::TarvApp& self, app::TarvApp::Cx& cx) {
     app::TaskState& task = *self.work.active_thread();
-    task.items.emplace_back(app::UserMessage{.text = "Look", .message = {.text = "Look", .attachments = paths}});
+    task.items.emplace_back(
+        app::UserMessage{.text = "Look", .message = {.text = "Look", .attachments = paths}});
     cx.notify();
   });
   test.click("um-0-0");
@@ -43,6 +44,22 @@ TEST_F(Media, ThePicturesOfAMessageOpenLarge) {
   EXPECT_TRUE(test.has("media-viewer")) << "a click on the picture closes nothing";
   test.click("mv-close");
   EXPECT_FALSE(test.has("media-viewer"));
+}
+
+TEST_F(Media, RepliesShowFilesOfTheProjectAlone) {
+  start(main_window);
+  file("plot.png");
+  ASSERT_TRUE(fs::writeFile(fs::here, folder.path("secret.png"), "x"));
+  send("Draw");
+  engine().say(
+      "Here:\n\n![A plot](plot.png)\n\nplot.png\n\n[movie](gone.mp4)\n\n![x](../secret.png)\n\n"
+      "![y](https://example.com/z.png)\n\nDone.");
+  engine().finish();
+  test.run_until_idle();
+  std::size_t shown = 0;
+  const std::string tree = test.tree();
+  for (std::size_t at = 0; (at = tree.find("reply-media", at)) != std::string::npos; at++) shown++;
+  EXPECT_EQ(shown, 2U) << tree;
 }
 
 }  // namespace

@@ -29,9 +29,6 @@ std::string typed(const TarvApp& app) {
 auto calls(void (TarvApp::*act)(Cx&)) {
   return [act](TarvApp& app, Window&, Cx& cx) { (app.*act)(cx); };
 }
-auto opens(Mode mode) {
-  return [mode](TarvApp& app, Window& window, Cx& cx) { toggle_palette(app, mode, window, cx); };
-}
 auto shows(PanelTab::Kind kind) {
   return [kind](TarvApp& app, Window&, Cx& cx) {
     app.window.settings_open = false;
@@ -39,15 +36,19 @@ auto shows(PanelTab::Kind kind) {
   };
 }
 
+void add_extra(const Extra& extra, Entries& out) {
+  if (!has_extra(extra.id)) return;
+  out.push_back({tr(extra.title), "", extra.icon,
+                 [id = extra.id](TarvApp& app, Window& window, Cx& cx) { run_extra(id, app, window, cx); }});
+}
+
 void add_task_actions(const TarvApp& app, Entries& out) {
   const app::TaskState* task = app.work.active_thread();
   if (task && task->running) out.push_back({tr("Stop task"), "", "stop", calls(&TarvApp::stop_task)});
   if (!task || (task->items.empty() && task->permissions.empty())) return;
-  if (has_extra("find")) out.push_back({tr("Find in conversation"), "", "search", open_find});
-  if (has_extra("retry"))
-    out.push_back({tr("Try again with another model"), "", "retry", opens(Mode::models)});
-  if (has_extra("export"))
-    out.push_back({tr("Export to Markdown"), "", "download", calls(&TarvApp::export_task)});
+  for (const Extra& extra : extras) {
+    if (extra.id != "prompts") add_extra(extra, out);
+  }
   out.push_back({tr("Fork task"), "", "fork",
                  [id = task->id](TarvApp& app, Window&, Cx& cx) { app.fork_task(id, cx); }});
 }
@@ -87,7 +88,7 @@ Entries commands(const TarvApp& app, bool searching) {
   Entries out;
   out.push_back({tr("New task"), "", "compose", calls(&TarvApp::new_task)});
   add_task_actions(app, out);
-  if (has_extra("prompts")) out.push_back({tr("Saved prompts"), "", "chat", opens(Mode::prompts)});
+  add_extra(extras[1], out);
   out.push_back({tr("What Tarv has learned"), "", "mem-leaf", shows(PanelTab::Kind::memory)});
   out.push_back({tr("Review changes"), "", "tab-review", shows(PanelTab::Kind::review)});
   out.push_back({tr("Browse files"), "", "tab-files", shows(PanelTab::Kind::files)});
@@ -146,6 +147,13 @@ Entries best(Entries all, const std::string& query) {
 
 bool has_extra(std::string_view name) {
   return db::preferences().flag("extra_" + std::string(name), true);
+}
+
+void run_extra(std::string_view id, TarvApp& app, Window& window, Cx& cx) {
+  if (id == "find") open_find(app, window, cx);
+  if (id == "prompts") toggle_palette(app, Mode::prompts, window, cx);
+  if (id == "retry") toggle_palette(app, Mode::models, window, cx);
+  if (id == "export") app.export_task(cx);
 }
 
 std::vector<PaletteEntry> palette_entries(const TarvApp& app) {

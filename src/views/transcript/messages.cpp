@@ -133,9 +133,10 @@ Element reply_row(const RowPlace& place, Cx& cx) {
   const Reply reply = read_reply(std::get<app::AgentMessage>(place.task.items[index]).text);
   const std::string group = Id("a", index);
   const bool arriving = place.task.running && index + 1 == place.task.items.size();
+  const auto media = [&](const std::string& target) { return reply_media(target, place.task.folder, cx); };
   Box out(Id("message", index));
-  out.hover_group(group).child(
-      markdown::render(reply.text, {.theme = theme, .arriving = arriving, .open_link = link_opener(cx)}));
+  out.hover_group(group).child(markdown::render(
+      reply.text, {.theme = theme, .arriving = arriving, .open_link = link_opener(cx), .media = media}));
   if (!place.row.is_last) return out;
 
   const app::UserMessage* prompt = place.is_end ? prompt_before(place.task, index) : nullptr;

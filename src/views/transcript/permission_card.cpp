@@ -57,22 +57,60 @@ Element question(const TarvApp& app, const PermissionRequest& request, Cx& cx) {
       .child(text_field(app.composer.answer, cx));
 }
 
+// The engine writes for terminals and logs: here is what people need of it.
+struct Asked {
+  std::vector<std::string> what;  // the command, the path, the arguments
+  std::string note;               // a warning
+};
+
+// A tool's arguments one below the other; any other text as it is.
+std::string readable(const std::string& text) {
+  const auto arguments = json::parse(text);
+  if (!arguments || !arguments->object()) return text;
+  std::string out;
+  for (const json::Member& each : *arguments->object()) {
+    const std::string* words = each.value.string();
+    out += (out.empty() ? "" : "\n") + each.key + ": " + (words ? *words : json::toText(each.value));
+  }
+  return out;
+}
+
+Asked read(const PermissionRequest& request) {
+  constexpr std::string_view command = "shell.run ";
+  Asked out;
+  const auto add = [&](std::string text) {
+    const auto holds = [&](const std::string& shown) { return shown.contains(text); };
+    if (!text.empty() && std::ranges::none_of(out.what, holds)) out.what.push_back(std::move(text));
+  };
+  std::string title = request.title, text = request.text;
+  if (title.ends_with(')') && title.contains(" (")) {
+    const std::size_t note = title.rfind(" (");
+    out.note = title.substr(note + 2, title.size() - note - 3);
+    title.resize(note);
+  }
+  // Its first line names start-up files.
+  if (text.starts_with("# shell.run "))
+    text.erase(0, text.find('\n') == std::string::npos ? text.size() : text.find('\n') + 1);
+  if (!title.starts_with(command) && !(request.subject.size() > 1 && title.ends_with(request.subject)))
+    add(title);
+  add(request.subject);
+  add(readable(text));
+  return out;
+}
+
 }  // namespace
 
 Element permission_card(const TarvApp& app, const PermissionRequest& request, Cx& cx) {
   if (request.is_question) return question(app, request, cx);
   const Theme& theme = theme_of(cx);
   // Everything that is known of the call: nobody should allow what they can't see.
+  const Asked asked = read(request);
   Element detail =
       indented(theme).gap(6).font_family(Family::mono).font_size(12).line_height(19).color(theme.text_2);
-  std::vector<std::string> shown;
-  for (const std::string& text : {request.title, request.subject, request.text}) {
-    const bool is_known =
-        std::ranges::any_of(shown, [&](const std::string& each) { return each.contains(text); });
-    if (text.empty() || is_known) continue;
-    shown.push_back(text);
-    detail.child(Box().child(text));
-  }
+  for (const std::string& text : asked.what) detail.child(Box().child(text));
+  if (!asked.note.empty())
+    detail.child(
+        Box("perm-note").font_family(Family::sans).font_size(12.5F).color(theme.danger).child(asked.note));
   Box options;
   options.row().wrap().gap(6);
   for (std::size_t i = 0; i < request.options.size(); i++) {
