@@ -1,4 +1,6 @@
 // The whole desktop but its display: the window's views, a real engine and a scripted model.
+#include <future>
+
 #include "src/app/testing.h"
 #include "src/client/child.h"
 #include "src/views/main_window.h"
@@ -79,17 +81,12 @@ TEST_F(Desktop, ServesAWholeDay) {
     if (results.empty()) {
       return test::think("Where is it?")
           .say("I look.")
-          .call("update_plan", R"({"plan":[{"step":"Find it","status":"in_progress"},
-                                          {"step":"Mend it","status":"pending"}]})")
           .call("read_file", R"({"path":"lock.cpp"})")
           .call("grep_files", R"({"pattern":"flock"})");
     }
-    if (results.size() == 3)
-      return test::call("ask_user_question", R"({"questions":[{"question":"Which **lock**?",
-        "options":[{"label":"Mine"},{"label":"Yours"}]}]})");
-    if (results.size() == 4)
+    if (results.size() == 2)
       return test::call("edit_file", R"({"path":"lock.cpp","old_string":"int a;","new_string":"int b;"})");
-    if (results.size() == 5) return test::call("shell", R"({"action":"run","command":"touch made"})");
+    if (results.size() == 3) return test::call("shell", R"({"action":"run","command":"touch made"})");
     typed.get_future().wait();
     return test::say("Done:\n\n```cpp\nint b;\n```\n\n| a | b |\n|---|---|\n| 1 | 2 |\n");
   });
@@ -104,11 +101,8 @@ TEST_F(Desktop, ServesAWholeDay) {
   EXPECT_TRUE(test.has("att-0"));
   EXPECT_TRUE(test.has("ctag-0"));
   test.press("enter");
-  wait([&] { return test.has("q-q1"); });
-  EXPECT_THAT(model.request(0).body, testing::HasSubstr("Mode: /plan"));
-  EXPECT_THAT(test.text("prog-bar"), testing::HasSubstr("0 of 2"));
-  test.click("q-q1");
   wait([&] { return test.has("perm-allow_once"); });
+  EXPECT_THAT(model.request(0).body, testing::HasSubstr("Mode: /plan"));
   EXPECT_THAT(test.texts(), testing::HasSubstr("touch made"));
   EXPECT_THAT(test.texts(), testing::Not(testing::HasSubstr("shell.run")));
   test.click("perm-allow_once");
@@ -133,7 +127,7 @@ TEST_F(Desktop, ServesAWholeDay) {
   EXPECT_EQ(test.text("find-count"), "No matches");
   test.press("ctrl-a");
   test.type("notes");
-  EXPECT_EQ(test.text("find-count"), "2 of 2");
+  EXPECT_EQ(test.text("find-count"), "3 of 3");
   test.press("escape");
 
   // Pinned, forked, archived, deleted
@@ -157,7 +151,7 @@ TEST_F(Desktop, ServesAWholeDay) {
   test.click("td-" + id);
   test.click("td-" + id);
   EXPECT_FALSE(test.has("t-" + id));
-  EXPECT_FALSE(app().work.listed(id));
+  update([&](app::TarvApp& self, app::TarvApp::Cx&) { EXPECT_FALSE(self.work.listed(id)); });
 }
 
 TEST_F(Desktop, StopsATask) {

@@ -131,11 +131,17 @@ Element jump_button(Cx& cx) {
       .child(entrance("jump", button, 4));
 }
 
-// Scrolling draws no view again; only when the end comes or goes, the button does.
+// Scrolling draws no view again; only when the end comes or goes, the button does. Who reads the end goes on
+// reading it when there is less room.
 Element watch_end(const TarvApp& app, Cx& cx) {
-  const auto look = [scroll = app.chat.scroll, was = app.chat.away, weak = cx.weak()](Rect, Window& window) {
+  const auto look = [scroll = app.chat.scroll, was = app.chat.away,
+                     height = app.chat.scroll.viewport().height, weak = cx.weak()](Rect, Window& window) {
     constexpr float near = 4;
     const bool away = scroll.max_offset().height + std::min(0.0F, scroll.offset().y) > near;
+    if (away && !was && scroll.viewport().height != height) {
+      scroll.scroll_to_end();
+      return window.redraw();
+    }
     if (away == was) return;
     window.app().executor().post([&app = window.app(), weak, away] {
       weak.update(app, [&](TarvApp& self, Cx& cx) {

@@ -44,6 +44,7 @@ class Pictures : public app::DesktopTest {
     std::filesystem::create_directories(out_folder);
     test.platform.assets_folder = assets;
     test.platform.image_reader = ui::make_qt_images();
+    test.app.reduced_motion = true;
     start(views::main_window);
     test.run_until_idle();
   }
@@ -55,10 +56,10 @@ class Pictures : public app::DesktopTest {
   }
   void save(const std::string& name, ui::Size size, float scale) {
     test.window->resized(size);
-    test.advance(1200);
+    test.advance(100);
     for (const char* theme : {"dark", "light"}) {
       test.app.set_global(theme::build_palette(theme::theme_named(theme)));
-      test.advance(100);
+      test.draw();
       ui::Surface surface(*test.text_system, assets);
       surface.resize(size, scale);
       const ui::Rect all{0, 0, size.width, size.height};

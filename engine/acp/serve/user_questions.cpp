@@ -23,7 +23,7 @@ json::Value describe(const ApprovalRequest& request, const ToolCall& call, ToolV
   card.remove("_meta");
   json::Array content;
   for (const std::string& each : {request.body, request.explanation}) {
-    const json::Object text{{"type", "text"}, {"text", each}};
+    const json::Object text{{"type", "text"}, {"text", content.empty() ? each : "\n\n" + each}};
     if (!each.empty()) content.push_back(json::Object{{"type", "content"}, {"content", text}});
   }
   if (!content.empty()) card.set("content", std::move(content));

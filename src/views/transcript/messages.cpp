@@ -122,6 +122,7 @@ Element user_row(const RowPlace& place, Cx& cx) {
   }
   return out.child(
       actions(group)
+          .margin_bottom(-10)
           .child(message_button(Id("ue", index), "edit-msg", cx)
                      .on_click(cx.listener([prompt](TarvApp& app, Cx& cx) { app.edit_again(prompt, cx); })))
           .child(message_button(Id("uc", index), "copy", cx).on_click(copy_text_on_click(prompt.text))));

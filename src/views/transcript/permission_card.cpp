@@ -1,5 +1,6 @@
 // What the agent asks before it goes on.
 #include "src/text/i18n.h"
+#include "src/ui/unicode.h"
 #include "src/views/markdown/markdown.h"
 #include "src/views/transcript/parts.h"
 
@@ -94,7 +95,8 @@ Asked read(const PermissionRequest& request) {
   if (!title.starts_with(command) && !(request.subject.size() > 1 && title.ends_with(request.subject)))
     add(title);
   add(request.subject);
-  add(readable(text));
+  if (text.starts_with(request.subject)) text.erase(0, request.subject.size());
+  add(readable(std::string(trim_white_space(text))));
   return out;
 }
 
