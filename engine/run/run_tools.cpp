@@ -13,6 +13,7 @@
 #include "engine/tools/rows.h"
 #include "engine/tools/staged_file.h"
 #include "engine/tools/toolbox.h"
+#include "engine/web/web_fetch.h"
 
 namespace tarv {
 namespace {
@@ -20,7 +21,8 @@ namespace {
 // LATER: the toolbox also holds those that the settings offer on demand only.
 std::vector<ToolDef> toolsFor(const RunTools::Setup& setup, bool toolbox) {
   std::vector<ToolDef> tools{toolRows::globFiles, toolRows::grepFiles, toolRows::readFile,
-                             toolRows::writeFile, toolRows::editFile,  shell::toolRow()};
+                             toolRows::writeFile, toolRows::editFile,  web::toolRow,
+                             shell::toolRow()};
   if (setup.session) tools.push_back(toolRows::readToolResult);
   tools.push_back(toolRows::folderTree);
   if (setup.session && setup.agentName.empty()) tools.push_back(toolRows::subagent);
@@ -62,7 +64,8 @@ RunTools::RunTools(const Setup& setup)
                         },
                     .runningCommand = [this](std::string_view id) { return shellSessions_.commandOf(id); },
                     .ask = [this](const ApprovalRequest& request,
-                                  const ToolCall& call) { return ask(request, call); }}) {
+                                  const ToolCall& call) { return ask(request, call); }}),
+      webFetches_(setup.session ? setup.session->toolFolder() : "") {
   fileMutation::clearLeftStages();
   context_.workspaceRoot = base_.settings.workspace;
   context_.addedFolders = base_.addedFolders;
@@ -75,6 +78,7 @@ RunTools::RunTools(const Setup& setup)
   context_.reads = &reads_;
   context_.shellSessions = &shellSessions_;
   context_.toolbox = &toolbox_;
+  context_.webFetches = &webFetches_;
   context_.mcp = mcp_;
   if (sessions::Session* session = setup.session) {
     context_.sessionId = session->id();

@@ -11,6 +11,7 @@
 #include "engine/sessions/session.h"
 #include "engine/shell/sessions.h"
 #include "engine/tools/read_registry.h"
+#include "engine/web/web_fetch.h"
 
 namespace tarv {
 
@@ -93,6 +94,7 @@ class RunTools : public TurnTools {
   std::optional<SessionRules> rules_;
   ReadRegistry reads_;
   ShellSessionRegistry shellSessions_;
+  WebFetchStore webFetches_;
   bool numbered_ = false;  // its ids go on behind the conversation's
   ToolContext context_;    // what all calls have in common
 };
