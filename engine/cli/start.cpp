@@ -13,6 +13,7 @@
 #include "engine/cli/report.h"
 #include "engine/cli/run.h"
 #include "engine/config/values/value_words.h"
+#include "engine/mcp/owner/owner.h"
 #include "native/job.h"
 #include "native/paths.h"
 #include "native/pipes.h"
@@ -108,6 +109,7 @@ int engineMain(int argumentCount, char** arguments) {
       return 1;
     }
     log::initFromEnvironment();
+    if (args.size() == 2 && args[0] == mcp_owner::startWord) return mcp_owner::run(args[1]);
     chooseLanguage(language);
     const auto status = run(args, output::standardOutput(), err);
     return status ? *status : reportError(status.error(), err);

@@ -11,6 +11,7 @@
 #include "engine/base/text/text.h"
 #include "engine/commands/ask_images.h"
 #include "engine/commands/ask_view.h"
+#include "engine/commands/terminal_questions.h"
 #include "engine/config/connections/provider_errors.h"
 #include "engine/config/settings/settings_update.h"
 #include "engine/providers/effort_check.h"
@@ -60,11 +61,13 @@ Result<> AskRun::run(AskResult& result) {
 
   result.sessionId = session_.id();
   const auto* resumed = session_.resumed();
+  TerminalQuestions questions(output::standardError());
   AskTools tools(
       {.base = base_,
        .session = session_.session(),
        .stored = resumed ? resumed->settings.permissions.value_or(PermissionState()) : PermissionState(),
-       .commandLimitMs = options_.commandLimitMs},
+       .commandLimitMs = options_.commandLimitMs,
+       .questions = &questions},
       options_, output_, cancel_);
   if (output_.tells(AskFormat::events)) output_.event(turnStartLine(result.sessionId, base_.settings.model));
   return finish(result, tools, runTurns(tools, result));

@@ -37,7 +37,9 @@ McpManager::McpManager(Setup setup)
                .capabilities = capabilities(setup),
                .authorizer = setup.authorizer,
                .names = names_,
-               .addressDone = std::move(setup.addressDone)} {
+               .addressDone = std::move(setup.addressDone),
+               .toolsChanged = std::move(setup.toolsChanged),
+               .share = std::move(setup.share)} {
   for (McpServerConfig& server : setup.servers)
     servers_.push_back(std::make_unique<mcp::Server>(std::move(server), session_));
 }

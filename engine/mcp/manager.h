@@ -18,6 +18,8 @@ class McpManager {
     bool asksForms = false;               // somebody can answer a server's questions
     bool asksAddresses = false;           // and open an address for it
     std::function<void(std::string_view server, std::string_view elicitationId)> addressDone = {};
+    std::function<void(std::string_view server)> toolsChanged = {};
+    mcp::ShareProgram share = {};  // for programs that may serve several sessions
   };
   explicit McpManager(Setup setup);
   ~McpManager();

@@ -95,21 +95,32 @@ Server::Started Server::connect(const CancelToken& cancel) {
   return started;
 }
 
+Result<std::unique_ptr<Channel>> Server::openChannel(Inbox& inbox) {
+  if (config_.transport == McpTransport::http)
+    return std::make_unique<HttpChannel>(config_, headersOf(config_), session_.authorizer, inbox);
+  const Command command = commandOf(config_, session_.surroundings);
+  if (session_.share && config_.shared && config_.source != McpConfigSource::mod) {
+    if (auto shared = session_.share(command, inbox)) return shared;
+    log::trace("mcp", "event=not_shared server={}", config_.name);
+  }
+  return StdioChannel::start(command, inbox);
+}
+
 Server::Started Server::start(const CancelToken& cancel) {
-  const Connection::Events events{.toolsChanged = [this] { toolsStale_ = true; },
+  const Connection::Events events{.toolsChanged =
+                                      [this] {
+                                        toolsStale_ = true;
+                                        if (session_.toolsChanged) session_.toolsChanged(config_.name);
+                                      },
                                   .addressDone =
                                       [this](std::string_view id) {
                                         if (session_.addressDone) session_.addressDone(config_.name, id);
                                       }};
-  const auto openChannel = [&](Inbox& inbox) -> Result<std::unique_ptr<Channel>> {
-    if (config_.transport == McpTransport::http)
-      return std::make_unique<HttpChannel>(config_, headersOf(config_), session_.authorizer, inbox);
-    return StdioChannel::start(commandOf(config_, session_.surroundings), inbox);
-  };
   for (;;) {
     log::trace("mcp", "event=start server={} older={}", config_.name, greetOlderWay_);
     auto connection = std::make_shared<Connection>(session_.capabilities, events);
-    auto problem = connection->open(openChannel, greetOlderWay_, config_.startupTimeoutMs, cancel);
+    auto problem = connection->open([this](Inbox& inbox) { return openChannel(inbox); }, greetOlderWay_,
+                                    config_.startupTimeoutMs, cancel);
     if (!problem) return connection;
     if (problem->diedAtDiscovery && !greetOlderWay_) {
       greetOlderWay_ = true;

@@ -13,6 +13,8 @@ using McpToolList = std::vector<McpTool>;
 
 namespace mcp {
 
+using ShareProgram = std::function<Result<std::unique_ptr<Channel>>(const Command&, Inbox&)>;
+
 class Server {
  public:
   struct Session {  // the same for all servers of one; outlives them
@@ -21,6 +23,9 @@ class Server {
     McpAuthorizer* authorizer = nullptr;
     mcp_tools::ToolNames& names;
     std::function<void(std::string_view server, std::string_view elicitationId)> addressDone;
+    std::function<void(std::string_view server)> toolsChanged = {};
+    // The way to a program that runs once for all sessions. Empty, or an error: each session runs its own.
+    ShareProgram share = {};
   };
   Server(McpServerConfig config, Session& session);
 
@@ -49,6 +54,7 @@ class Server {
   // The connection that runs, or a new one.
   Started connect(const CancelToken& cancel);
   Started start(const CancelToken& cancel);
+  Result<std::unique_ptr<Channel>> openChannel(Inbox& inbox);
   std::shared_ptr<Connection> running() const;  // mutex_ held
   std::string describeFailure(const Connection::StartProblem& problem, Connection& connection) const;
   McpToolList readTools(const std::vector<json::Value>& entries);

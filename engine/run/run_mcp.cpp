@@ -2,9 +2,11 @@
 
 #include <fmt/format.h>
 
+#include "engine/base/files/home.h"
 #include "engine/base/system/trace.h"
 #include "engine/base/text/display_text.h"
 #include "engine/mcp/config/load.h"
+#include "engine/mcp/owner/shared_channel.h"
 #include "engine/mcp/tool_offer.h"
 #include "engine/mcp/tools/call_tool.h"
 #include "engine/mcp/tools/search.h"
@@ -79,9 +81,15 @@ RunMcp::RunMcp(const RunBase& base, std::vector<McpServerConfig> servers, McpQue
                 .authorizer = &logins_,
                 .asksForms = questions && questions->takesForms(),
                 .asksAddresses = questions && questions->takesAddresses(),
-                .addressDone = [questions](std::string_view server, std::string_view id) {
-                  if (questions) questions->addressDone(server, id);
-                }}) {}
+                .addressDone =
+                    [questions](std::string_view server, std::string_view id) {
+                      if (questions) questions->addressDone(server, id);
+                    },
+                .share =
+                    [home = resolveHomeFolder(base.settings.userHome.value_or("/"))](
+                        const mcp::Command& command, mcp::Inbox& inbox) {
+                      return mcp_owner::SharedChannel::open(command, home, inbox);
+                    }}) {}
 
 std::optional<McpManager::Found> RunMcp::known(std::string_view modelName) const {
   for (const auto& server : manager_.servers()) {

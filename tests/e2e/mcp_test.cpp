@@ -91,5 +91,17 @@ TEST(Mcp, AServerThatDiesIsNamedAndTheTurnGoesOn) {
   EXPECT_THAT(model.request(2).toolResult(), HasSubstr("mcp_things_echo"));
 }
 
+TEST(Mcp, AServersQuestionReachesThePersonAtTheTerminal) {
+  ScriptedModel model({toolbox(R"({"run":"mcp_things_ask"})"), say("I see.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  configure(tarv);
+  const std::string screen = tarv.runAtTerminal("ask --full-access who", "Choose a number", "2\n");
+  EXPECT_THAT(screen, AllOf(HasSubstr("MCP server things: choose how to fill name (optional)."),
+                            HasSubstr("Reason: Which name?"), HasSubstr("  2. Skip")));
+  // Then the terminal is gone, and nobody has submitted the form.
+  EXPECT_THAT(model.request(1).toolResult(), Not(HasSubstr("accept")));
+}
+
 }  // namespace
 }  // namespace tarv::test::e2e
