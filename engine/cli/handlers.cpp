@@ -7,6 +7,7 @@
 #include "engine/commands/ask.h"
 #include "engine/commands/login.h"
 #include "engine/commands/logout.h"
+#include "engine/commands/mcp/mcp.h"
 #include "engine/commands/models.h"
 #include "engine/commands/permissions.h"
 #include "engine/commands/provider.h"
@@ -23,6 +24,7 @@ constexpr std::pair<Command, CommandHandler> handlers[] = {
     {Command::completion, runCompletion},
     {Command::login, runLogin},
     {Command::logout, runLogout},
+    {Command::mcp, runMcp},
     {Command::models, runModels},
     {Command::permissions, runPermissions},
     {Command::provider, runProvider},

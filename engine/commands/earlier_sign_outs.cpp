@@ -46,11 +46,10 @@ Result<> revokeEarlierSignOuts(output::Sink& err, revocation::Queue queue, const
   TRY(checkCancelled(cancel));
   if (dropped == 0) return {};
   TRY(err.write(fmt::format("tarv: {} earlier {} {}\n", dropped, words.label,
-                                 dropped == 1
-                                     ? "sign-out was dropped before tarv could revoke it; it may stay "
-                                       "active until it expires."
-                                     : "sign-outs were dropped before tarv could revoke them; they may "
-                                       "stay active until they expire.")));
+                            dropped == 1 ? "sign-out was dropped before tarv could revoke it; it may stay "
+                                           "active until it expires."
+                                         : "sign-outs were dropped before tarv could revoke them; they may "
+                                           "stay active until they expire.")));
   if (const auto noted = keptSignOuts::noteTold(words.queue, dropped); !noted)
     log::trace("auth", "notice of dropped sign-outs not noted err={}", errorName(noted.error()));
   return {};
