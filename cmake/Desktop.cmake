@@ -30,3 +30,7 @@ file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/share)
 foreach(assets icon icons)
   file(CREATE_LINK ${CMAKE_SOURCE_DIR}/assets/${assets} ${CMAKE_BINARY_DIR}/share/${assets} SYMBOLIC)
 endforeach()
+file(CREATE_LINK ${CMAKE_BINARY_DIR}/character ${CMAKE_BINARY_DIR}/share/character SYMBOLIC)
+if(CMAKE_BUILD_TYPE STREQUAL Release)
+  add_dependencies(tarv_desktop character_packs)  # drawing them takes a while
+endif()

@@ -81,17 +81,28 @@ void TarvApp::insert_prompt(const std::string& prompt, Cx& cx) {
 }
 
 std::vector<std::size_t> TarvApp::found_messages() const {
+  // A long conversation is searched once for each text, not with each frame. Views run on one thread.
+  static struct {
+    std::string task, text;
+    std::size_t searched = 0;  // of the task's items
+    std::vector<std::size_t> items;
+  } found;
   const TaskState* task = work.active_thread();
   const std::string text = words::folded(ui::trim_white_space(find.input.read().content()));
-  std::vector<std::size_t> out;
-  for (std::size_t i = 0; task && !text.empty() && i < task->items.size(); i++) {
-    const auto* prompt = std::get_if<UserMessage>(&task->items[i]);
-    const auto* reply = std::get_if<AgentMessage>(&task->items[i]);
-    if ((prompt && words::folded(prompt->text).contains(text)) ||
-        (reply && words::folded(reply->text).contains(text)))
-      out.push_back(i);
+  if (!task || text.empty()) return {};
+  if (found.task != task->id || found.text != text || found.searched > task->items.size())
+    found = {.task = task->id, .text = text};
+  // The last one may have grown since.
+  std::size_t next = found.searched == 0 ? 0 : found.searched - 1;
+  if (!found.items.empty() && found.items.back() == next) found.items.pop_back();
+  for (; next < task->items.size(); next++) {
+    const auto* prompt = std::get_if<UserMessage>(&task->items[next]);
+    const auto* reply = std::get_if<AgentMessage>(&task->items[next]);
+    const std::string* said = prompt ? &prompt->text : reply ? &reply->text : nullptr;
+    if (said && words::folded(*said).contains(text)) found.items.push_back(next);
   }
-  return out;
+  found.searched = task->items.size();
+  return found.items;
 }
 
 void TarvApp::step_find(bool backwards, Cx& cx) {

@@ -10,6 +10,7 @@
 #include "src/system/desktop.h"
 #include "src/system/skills.h"
 #include "src/system/updates.h"
+#include "src/system/video.h"
 #include "tests/support/loopback_server.h"
 
 namespace tarv {
@@ -109,6 +110,33 @@ TEST_F(System, UpdatesTheProgramWhileItRuns) {
   EXPECT_EQ(folder_.read("Tarv.AppImage"), "old program");
   unsetenv("TARV_SITE");
   unsetenv("APPIMAGE");
+}
+
+TEST_F(System, PlaysAVideoAndKeepsAPictureOfIt) {
+  // Two pictures; or one file.
+  folder_.write("bin/ffmpeg",
+                "#!/bin/sh\nfor last; do :; done\n"
+                "if [ \"$last\" = - ]; then head -c 4147200 /dev/zero; else echo x > \"$last\"; fi\n",
+                0755);
+  folder_.write("a.mp4", "x");
+  const video::Stream stream(folder_.path("a.mp4"));
+  int pictures = 0;
+  for (int i = 0; i < 3000; i++) {
+    const video::Stream::Next next = stream.next();
+    if (next.ended) break;
+    next.picture ? (void)pictures++ : std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  EXPECT_EQ(pictures, 2);
+
+  ui::Executor executor([] { return 0.0; });
+  executor.use_one_thread();
+  bool made = false;
+  const auto poster = [&] { return video::poster(folder_.path("a.mp4"), executor, [&] { made = true; }); };
+  EXPECT_FALSE(poster());
+  while (executor.run_due()) {
+  }
+  EXPECT_TRUE(made);
+  EXPECT_TRUE(fs::exists(fs::here, poster().value_or("")));
 }
 
 }  // namespace

@@ -114,6 +114,7 @@ int main(int argc, char** argv) {
       self.chat.scroll.scroll_to_end();
     });
   });
+  measure("a letter is typed", 200, test, surface, [&](int) { test.type("a"); });
   measure("scroll", 200, test, surface, [&](int) { test.wheel("transcript", {0, 1}); });
   db::close();
   return 0;
