@@ -14,6 +14,7 @@
 #include "engine/commands/terminal_questions.h"
 #include "engine/config/connections/provider_errors.h"
 #include "engine/config/settings/settings_update.h"
+#include "engine/permissions/report.h"
 #include "engine/providers/effort_check.h"
 #include "engine/run/run_turns.h"
 
@@ -164,6 +165,10 @@ Result<> AskRun::tellNotices() {
   const std::string placement = toolPlacement::olderWordsText(options_.toolPlacements);
   if (!placement.empty()) output_.line("tarv ask: --config: " + placement);
   tellSettings(base_.settings.notices);
+  for (const PermissionRule& rule : base_.settings.permissionRules) {
+    if (const std::string problem = permissions::unknownToolWarning(rule); !problem.empty())
+      output_.line("tarv ask: note: " + problem);
+  }
   if (options_.promptMended)
     output_.line("tarv ask: note: some bytes of the prompt are no UTF-8 text, and were replaced by \ufffd");
   return {};

@@ -52,6 +52,9 @@ std::string actionOf(const ApprovalRequest& request) {
   // The last lines of a long command could pass for the whole question.
   if (lines > screenLines)
     action += fmt::format("All {} lines above are one command. It begins with: {}\n  ", lines, first);
+  // The title's end warns of what the command may destroy.
+  const std::size_t risk = request.title.rfind("(risk: ");
+  if (risk != request.title.npos) action += text::sanitized(request.title.substr(risk)) + "\n  ";
   return action + request.explanation;
 }
 

@@ -108,6 +108,7 @@ void addPath(RuleSubject& subject, std::string_view workspace, std::string_view 
   const std::string written = paths::resolve({workspace, path});
   const auto real = fs::resolveToolPath(workspace, path, env::homeDir(), true);
   const std::string name = toolPaths::displayPath(workspace, real ? *real : written);
+  subject.workspace = workspace;
   if (first) subject.text = name;
   for (std::string part : {name, toolPaths::displayPath(workspace, written)}) {
     while (part != "." && part != "/" && !part.empty()) {

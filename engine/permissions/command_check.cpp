@@ -130,7 +130,7 @@ class Checker {
       if (stages.size() > mostStages) return RiskReason::processOrSystem;
       const auto words = valuesOf(stages.back());
       if (auto risk = stageRisk(words)) return risk;
-      if (isReplaced(words[0])) return RiskReason::planningFailure;
+      if (words[0] != "git" && isReplaced(words[0])) return RiskReason::planningFailure;
       if (pipe == rest.end()) break;
       if (pipe->value != "|") return RiskReason::unsupportedShell;
       rest = rest.subspan(stages.back().size() + 1);
@@ -181,9 +181,9 @@ class Checker {
     });
     if (part.empty() || !plain) return false;
     const auto words = valuesOf(part);
-    if (isReplaced(words[0])) return false;
     const SafeCommand known = knownSafeCommand(words);
-    if (known == SafeCommand::no ||
+    // A git that reads is not looked for: safeGitCommand() names it.
+    if (known == SafeCommand::no || (known != SafeCommand::gitRead && isReplaced(words[0])) ||
         (known == SafeCommand::gitFetch && !fetchStartsOnlyGit(folder_, writable_)))
       return false;
     if (known != SafeCommand::gitRead)
@@ -215,7 +215,6 @@ class Checker {
   // Whether the search path finds a program where the model may have written it, or a link to it.
   bool isFoundInWritable(std::string_view program) const {
     const std::string_view path = env::get("PATH").value_or("");
-    if (path.ends_with(':')) return true;  // the folder where the command runs
     for (std::string_view rest = path; !rest.empty();) {
       const std::string_view entry = text::next(rest, ':');
       if (!paths::isAbsolute(entry)) return true;
@@ -224,7 +223,7 @@ class Checker {
       const auto place = fs::realPath(entry), real = fs::realPath(file);
       return !place || !real || liesInAny(writable_, *place) || liesInAny(writable_, *real);
     }
-    return false;
+    return path.ends_with(':');  // the folder where the command runs comes last
   }
 
   const std::string folder_;

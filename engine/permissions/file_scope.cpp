@@ -45,7 +45,8 @@ std::optional<std::string> engineHome() {
 RuleSubject fileSubject(std::string_view kind, std::string_view toolName, std::string_view workspace,
                         std::string_view path) {
   RuleSubject subject{.names = {std::string(kind), std::string(toolName)},
-                      .text = toolPaths::displayPath(workspace, path)};
+                      .text = toolPaths::displayPath(workspace, path),
+                      .workspace = std::string(workspace)};
   for (auto folder = paths::parent(subject.text); folder && *folder != "/"; folder = paths::parent(*folder))
     subject.parts.emplace_back(*folder);
   return subject;
@@ -72,6 +73,11 @@ bool isSensitiveTarget(std::string_view path, std::span<const std::string> works
         return folder != *home && paths::containsPath(*home, folder) && paths::containsPath(folder, path);
       });
   if (home && paths::containsPath(*home, path) && !ownWorkspace) return true;
+  // In a home folder that is the workspace, most of what begins with a dot belongs to programs that start.
+  const auto user = env::homeDir();
+  if (user && paths::containsPath(*user, path) && liesInAny(workspaces, *user) &&
+      paths::relative(*user, path).starts_with('.'))
+    return true;
   const std::string closed = std::string(path) + "/";
   return std::ranges::any_of(sensitiveRuns, [&](std::string_view run) { return closed.contains(run); });
 }

@@ -5,7 +5,9 @@
 #include "engine/base/json/json.h"
 #include "engine/base/text/display_text.h"
 #include "engine/base/text/text.h"
+#include "engine/conversation/tool_texts.h"
 #include "engine/permissions/file_scope.h"
+#include "engine/permissions/rules.h"
 #include "engine/tools/tool_paths.h"
 #include "native/paths.h"
 
@@ -22,7 +24,8 @@ std::string_view actionWord(RuleAction action) {
 bool isGeneratedToolName(std::string_view name) {
   constexpr std::size_t suffix = 17;
   return name.starts_with("mcp_") && name.size() >= 21 && name.size() <= longestName &&
-         name[name.size() - suffix] == '_';
+         name[name.size() - suffix] == '_' &&
+         std::ranges::all_of(name.substr(name.size() - suffix + 1), text::isHexDigit);
 }
 
 // As an older tarv named a tool whose name was too long or taken: cut at the limit, or with a number.
@@ -53,9 +56,10 @@ std::string_view olderNameAdvice(RuleAction action) {
          "you mean, add the rule again with mcp_, its server, _, and the tool's own name, in full.";
 }
 
-// What is wrong with a rule about an MCP tool; empty: nothing.
+// What is wrong with a rule; empty: nothing.
 std::string warning(const PermissionRule& rule) {
   const std::string name = text::sanitized(rule.permission);
+  if (std::string unknown = unknownToolWarning(rule); !unknown.empty()) return unknown;
   if (isOlderToolName(rule.permission))
     return fmt::format(
         "the rule {} {} names an MCP tool the way an older tarv did. If tarv cut that name short or ended it "
@@ -86,6 +90,18 @@ std::string displayTarget(const SessionGrant& grant, std::string_view workspace)
 }
 
 }  // namespace
+
+std::string unknownToolWarning(const PermissionRule& rule) {
+  const std::string word = toolWord(rule.permission);
+  constexpr std::string_view kinds[] = {"read", "edit",        "glob",     "grep",
+                                        "bash", "run_command", "terminal", "skill"};
+  if (word.find_first_of("*?") != word.npos || word.starts_with("mcp_") || word.starts_with("monitor:") ||
+      text::isOneOf(word, kinds) || toolTexts::find(word))
+    return {};
+  return fmt::format(
+      "the rule {} {} names no tool of tarv's. It holds only for a tool of that name that a client brings.",
+      actionWord(rule.action), text::sanitized(rule.permission));
+}
 
 std::string formatReport(const PermissionsReport& report) {
   const bool full = report.mode == PermissionMode::fullAccess;

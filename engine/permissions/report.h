@@ -18,6 +18,9 @@ struct PermissionsReport {
   bool runtimeGrants = false;  // the grants are those of a running session
 };
 
+// For a rule that fits no tool that there could be without a client; empty for all others.
+std::string unknownToolWarning(const PermissionRule& rule);
+
 std::string formatReport(const PermissionsReport& report);  // whole lines
 std::string reportAsJson(const PermissionsReport& report);  // without a line feed
 

@@ -43,8 +43,9 @@ TEST(PermissionsReport, WarnsOfNamesThatFitNoToolAnyMore) {
   EXPECT_THAT(warns("mcp_docs_search_2"), HasSubstr("this rule allows no tool now"));
   EXPECT_THAT(warns("mcp_docs_search_2", ask), HasSubstr("tarv still asks"));
   EXPECT_THAT(warns("mcp_docs_search_2", deny), HasSubstr("this rule still denies"));
-  for (const char* fine : {"mcp_docs_search_1", "mcp_docs_search_02", "mcp__2", "mcp_a_b", "bash_2"})
+  for (const char* fine : {"mcp_docs_search_1", "mcp_docs_search_02", "mcp__2", "mcp_a_b", "bash", "Write"})
     EXPECT_EQ(warns(fine), "") << fine;
+  EXPECT_THAT(warns("wirte", deny), HasSubstr("names no tool of tarv's"));
   const std::string letters(60, 'a');
   EXPECT_THAT(warns("mcp_" + letters), HasSubstr("the way an older tarv did"));
   EXPECT_THAT(warns("mcp_" + letters + "a"), HasSubstr("by its permission name"));

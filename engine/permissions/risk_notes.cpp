@@ -1,4 +1,5 @@
 #include "engine/base/text/text.h"
+#include "engine/permissions/command_parts.h"
 #include "engine/permissions/shell_commands.h"
 #include "engine/permissions/shell_syntax.h"
 
@@ -22,11 +23,22 @@ std::string_view saferTool(std::string_view command) {
   }
 }
 
-std::optional<shellCommands::DestructiveKind> destructiveKind(std::string_view command) {
+std::optional<shellCommands::DestructiveKind> kindOf(std::string_view command) {
   const std::string joined = shellSyntax::joinContinuations(text::trim(command, " \t\n;&|()"));
   for (const bool multiDigit : {false, true}) {
     if (auto kind = shellCommands::findDestructiveCommand(shellCommands::stripWrappers(joined, multiDigit)))
       return kind;
+  }
+  return std::nullopt;
+}
+
+std::optional<shellCommands::DestructiveKind> destructiveKind(std::string_view command) {
+  if (auto kind = kindOf(command)) return kind;
+  for (std::string part : permissions::commandParts(command).texts) {
+    // A variable is a word like others: `rm -rf "$HOME/x"`.
+    std::ranges::replace_if(
+        part, [](char c) { return c == '$' || c == '{' || c == '}'; }, '_');
+    if (auto kind = kindOf(part)) return kind;
   }
   return std::nullopt;
 }

@@ -1,7 +1,9 @@
 #include "engine/permissions/rules.h"
 
+#include "engine/base/system/env.h"
 #include "engine/base/text/text.h"
 #include "engine/base/text/url.h"
+#include "engine/base/text/utf8.h"
 #include "engine/permissions/shell_words.h"
 
 namespace tarv::permissions {
@@ -39,6 +41,7 @@ bool hasWildcard(std::string_view pattern) {
 }
 
 bool allowsCommand(std::string_view pattern, std::string_view command) {
+  if (pattern == "*") return true;  // who allows every command means every one
   if (!hasWildcard(pattern)) return pattern == command;
   return isPlainShellCommand(pattern, true) && isPlainShellCommand(command, false) &&
          wildcardMatches(pattern, command, true);
@@ -52,19 +55,50 @@ bool refusesHost(std::string_view pattern, std::string_view subject) {
 }
 
 bool namesTool(const PermissionRule& rule, std::span<const std::string> names) {
-  return std::ranges::any_of(names,
-                             [&](const std::string& name) { return wildcardMatches(rule.permission, name); });
+  const std::string word = toolWord(rule.permission);
+  return std::ranges::any_of(
+      names, [&](const std::string& name) { return wildcardMatches(word, text::lowered(name)); });
+}
+
+// The pattern as paths are written here: from the workspace, or absolute.
+std::string pathPattern(std::string_view pattern, std::string_view workspace) {
+  std::string path(pattern);
+  if (path.starts_with("~/")) path.replace(0, 1, env::homeDir().value_or("~"));
+  if (path == workspace) return ".";
+  const std::string top = std::string(workspace) + (workspace.ends_with('/') ? "" : "/");
+  if (path.starts_with(top)) path.erase(0, top.size());
+  while (path.starts_with("./")) path.erase(0, 2);
+  if (path.empty()) return ".";
+  if (path.size() > 1 && path.ends_with('/')) path += "**";
+  return path;
+}
+
+bool fitsPath(std::string_view pattern, std::string_view path) {
+  constexpr std::string_view anyFolder = "**/";
+  return patternMatches(pattern, path) ||
+         (pattern.starts_with(anyFolder) && patternMatches(pattern.substr(anyFolder.size()), path));
+}
+
+// Ask and deny rules also hold for what lies below a folder that they name.
+bool fitsFile(const PermissionRule& rule, const RuleSubject& subject) {
+  const std::string pattern = pathPattern(rule.pattern, subject.workspace);
+  if (fitsPath(pattern, subject.text)) return true;
+  if (rule.action == RuleAction::allow) return false;
+  return (pattern == "." && !subject.text.starts_with('/')) ||
+         std::ranges::any_of(subject.parts, [&](const std::string& part) { return fitsPath(pattern, part); });
 }
 
 bool fits(const PermissionRule& rule, const RuleSubject& subject) {
   const bool allow = rule.action == RuleAction::allow;
   if (subject.kind() == "web_fetch") {
     if (allow)
-      return rule.permission == "web_fetch" && isExactDomain(rule.pattern) && rule.pattern == subject.text;
-    return wildcardMatches(rule.permission, "web_fetch") && refusesHost(rule.pattern, subject.text);
+      return toolWord(rule.permission) == "web_fetch" && isExactDomain(rule.pattern) &&
+             rule.pattern == subject.text;
+    return wildcardMatches(toolWord(rule.permission), "web_fetch") && refusesHost(rule.pattern, subject.text);
   }
   if (!namesTool(rule, subject.names) && (allow || !namesTool(rule, subject.refusedAs))) return false;
   if (allow && subject.command) return allowsCommand(rule.pattern, subject.text);
+  if (!subject.workspace.empty()) return fitsFile(rule, subject);
   if (patternMatches(rule.pattern, subject.text)) return true;
   return !allow && std::ranges::any_of(subject.parts, [&](const std::string& part) {
     return patternMatches(rule.pattern, part);
@@ -85,7 +119,13 @@ bool patternMatches(std::string_view pattern, std::string_view subject) {
   return wildcardMatches(pattern, subject);
 }
 
+std::string toolWord(std::string_view name) {
+  std::string word = text::lowered(name);
+  return word == "write" ? "edit" : word;
+}
+
 bool isPlainShellCommand(std::string_view text, bool allowWildcards) {
+  if (!text::isValidUtf8(text)) return false;
   if (!permissions::assignedName(text.substr(0, text.find_first_of(" \t"))).empty()) return false;
   bool inWord = false;
   for (std::size_t i = 0; i < text.size(); ++i) {
@@ -101,10 +141,11 @@ bool isPlainShellCommand(std::string_view text, bool allowWildcards) {
       const std::size_t end = text.find('\'', i + 1);
       if (end == text.npos) return false;
       const std::string_view quoted = text.substr(i + 1, end - i - 1);
-      if (std::ranges::any_of(quoted, [](char q) { return q <= 0 || q == '\r' || q == '\n'; })) return false;
+      if (std::ranges::any_of(quoted, [](char q) { return q == '\0' || q == '\r' || q == '\n'; }))
+        return false;
       i = end;
-    } else if (!text::isWordChar(c) && !std::string_view("%+,-./:=@").contains(c) &&
-               !(allowWildcards && (c == '*' || c == '?'))) {
+    } else if (!text::isWordChar(c) && static_cast<unsigned char>(c) < 0x80 &&
+               !std::string_view("%+,-./:=@").contains(c) && !(allowWildcards && (c == '*' || c == '?'))) {
       return false;
     }
   }

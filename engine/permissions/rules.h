@@ -21,6 +21,7 @@ struct RuleSubject {
   // line, the folders above a file.
   std::vector<std::string> refusedAs = {};
   std::vector<std::string> parts = {};
+  std::string workspace = {};  // of a path, which patterns may spell in several ways; else empty
 
   std::string_view kind() const { return names.front(); }
 };
@@ -31,6 +32,9 @@ std::optional<RuleAction> evaluateRules(std::span<const PermissionRule> rules, c
 
 // Whether no call of the tool could be allowed or asked about, so that it need not be offered.
 bool isToolDeniedOutright(std::span<const PermissionRule> rules, std::vector<std::string> names);
+
+// The name of a tool in a rule as subjects spell it: "Write" is "edit".
+std::string toolWord(std::string_view name);
 
 // "*" is any run of bytes, "?" one byte; "src/**" also fits "src".
 bool patternMatches(std::string_view pattern, std::string_view subject);

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/base/system/env.h"
+
 namespace tarv::permissions {
 namespace {
 
@@ -26,11 +28,12 @@ TEST(Rules, TheLastOneThatFitsDecides) {
 
 TEST(Rules, AWildcardAllowsOnlyPlainCommands) {
   const PermissionRule git{"bash", "git *", allow};
-  for (const char* command : {"git log --oneline", "git commit -m 'a; b'", "git log  -3"})
+  for (const char* command : {"git log --oneline", "git commit -m 'a; b'", "git log  -3",
+                              "git add 'Übersicht.md'", "git add Übersicht.md"})
     EXPECT_EQ(bash({git}, command), allow) << command;
   for (const char* command : {"git log; rm x", "GIT_DIR=x git log", "git log | less", "git log `x`",
                               "git log \"x\"", "git log $x", "git log > x", "git log\nrm x", "git log \\\nx",
-                              "git 'log", "git log ", "git log 'a\nb'", "git \xc3\xa9"})
+                              "git 'log", "git log ", "git log 'a\nb'", "git \xe9"})
     EXPECT_EQ(bash({git}, command), std::nullopt) << command;
   EXPECT_EQ(bash({{"bash", "echo '*'", allow}}, "echo '*'"), allow);
   EXPECT_EQ(bash({{"bash", "echo '*'", allow}}, "echo 'x'"), std::nullopt);
@@ -48,6 +51,32 @@ TEST(Rules, PatternsOfPaths) {
   EXPECT_TRUE(patternMatches("*", ""));
   EXPECT_FALSE(patternMatches("?", ""));
   EXPECT_TRUE(patternMatches("a*b*c", "aXbXbc"));
+}
+
+TEST(Rules, MeanWhatPeopleWrite) {
+  for (const char* name : {"write", "Edit", "edit_file"})
+    EXPECT_EQ(evaluateRules(std::vector<PermissionRule>{{name, "*", deny}}, {.names = {"edit", "edit_file"}}),
+              deny);
+  const PermissionRule all{"bash", "*", allow}, remove{"bash", "rm *", deny};
+  EXPECT_EQ(bash({all, remove}, "cd app && make > log"), allow);
+  EXPECT_EQ(
+      evaluateRules(std::vector{all, remove},
+                    {.names = {"bash"}, .text = "ls && rm x", .command = true, .parts = {"ls", "rm x"}}),
+      deny);
+  const auto denies = [](const char* pattern, std::string path) {
+    return evaluateRules(std::vector<PermissionRule>{{"read", pattern, deny}},
+                         {.names = {"read"}, .text = std::move(path), .workspace = "/w"}) == deny;
+  };
+  EXPECT_TRUE(denies("**/.env", ".env"));
+  EXPECT_TRUE(denies("**/.env", "a/b/.env"));
+  EXPECT_TRUE(denies("./gen/**", "gen/a"));
+  EXPECT_TRUE(denies("secrets/", "secrets/a/b"));
+  EXPECT_TRUE(denies("/w/gen/**", "gen/a"));
+  EXPECT_TRUE(denies(".", "a"));
+  EXPECT_TRUE(denies("/w", "a"));
+  EXPECT_TRUE(denies("~/.ssh/**", env::homeDir().value() + "/.ssh/id"));
+  EXPECT_FALSE(denies(".*", "a"));
+  EXPECT_FALSE(denies(".", "/etc/a"));
 }
 
 TEST(Rules, HostsAreAllowedOneByOneAndRefusedByPattern) {

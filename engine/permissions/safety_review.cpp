@@ -3,11 +3,13 @@
 #include <fmt/format.h>
 
 #include "engine/base/json/json.h"
+#include "engine/base/system/clock.h"
 #include "engine/base/system/env.h"
 #include "engine/base/system/trace.h"
 #include "engine/base/text/text.h"
 #include "engine/config/values/value_words.h"
 #include "engine/permissions/review_policy.h"
+#include "engine/permissions/review_record.h"
 #include "engine/providers/failure.h"
 
 namespace tarv::permissions {
@@ -138,8 +140,10 @@ class Review {
       : message_(messageFor(request)), callId_(request.callId), transport_(transport), cancel_(cancel) {}
 
   // One decision of the reviewer. An answer in the wrong form is asked for once more.
-  Result<ReviewVerdict> pass() {
+  Result<ReviewVerdict> pass(std::string_view name) {
     ReviewVerdict verdict;
+    pass_ = name;
+    calls_ = 0;
     for (int answers = 0; answers < 2; ++answers) {
       verdict = TRY(ask());
       const bool malformed = verdict.kind == ReviewVerdict::Kind::failure &&
@@ -156,9 +160,11 @@ class Review {
   Result<ReviewVerdict> ask() {
     for (auto wait = std::chrono::milliseconds(1000);; wait *= 2) {
       TRY(checkCancelled(cancel_));
+      const std::int64_t start = clock::monotonicMs();
       const ModelCallOutcome outcome = transport_.call(callFor(message_, cancel_));
-      TRY(checkCancelled(cancel_));
       const auto problem = problemOf(outcome);
+      keep(outcome, problem, clock::monotonicMs() - start);
+      TRY(checkCancelled(cancel_));
       if (!problem) return readDecision(std::get<ModelReply>(*outcome));
 
       attempts_ = {.count = attempts_.count + 1, .httpStatus = problem->status, .message = problem->name};
@@ -176,6 +182,30 @@ class Review {
     }
   }
 
+  void keep(const ModelCallOutcome& outcome, const std::optional<CallProblem>& problem,
+            std::int64_t elapsedMs) {
+    std::string_view result = "answered", answer = problem ? std::string_view(problem->name) : "";
+    if (cancel_.cancelled()) {
+      result = "cancelled";
+    } else if (problem) {
+      result = problem->kind == RetryClass::timedOut ? "timed_out"
+               : problem->passes()                   ? "transient_failure"
+                                                     : "permanent_failure";
+    } else {
+      const auto& reply = std::get<ModelReply>(*outcome);
+      if (readDecision(reply).kind == ReviewVerdict::Kind::failure) result = "malformed";
+      answer = reply.calls.size() == 1 ? reply.calls[0].arguments : reply.text;
+    }
+    record({.callId = callId_,
+            .attempt = ++calls_,
+            .pass = pass_,
+            .model = transport_.model,
+            .result = result,
+            .elapsedMs = elapsedMs,
+            .answer = answer,
+            .payload = message_});
+  }
+
   ReviewVerdict unreachable(ReviewFailure failure) const {
     ReviewVerdict verdict = failed(failure);
     verdict.attempts = attempts_;
@@ -188,6 +218,8 @@ class Review {
   const CancelToken& cancel_;
   const Clock::time_point giveUp_ = Clock::now() + retryBudget();
   ReviewAttempts attempts_{.count = 0};
+  std::string_view pass_;
+  std::size_t calls_ = 0;  // in this pass
 };
 
 }  // namespace
@@ -214,16 +246,15 @@ ReviewVerdict readDecision(const ModelReply& reply) {
           .rationale = rationale && !rationale->empty() ? *rationale : "No rationale provided."};
 }
 
-// LATER: the user's long answers to earlier questions, which the reviewer reads with a tool of its own; and a
-// record of each review for diagnosis.
+// LATER: the user's long answers to earlier questions, which the reviewer reads with a tool of its own.
 Result<ReviewVerdict> review(const ReviewRequest& request, const ReviewTransport& transport,
                              const CancelToken& cancel) {
   if (!transport.call) return failed(ReviewFailure::reviewerUnconfigured);
   if (!request.action.complete()) return ReviewVerdict{.kind = ReviewVerdict::Kind::evidenceIncomplete};
   Review review(request, transport, cancel);
-  ReviewVerdict first = TRY(review.pass());
+  ReviewVerdict first = TRY(review.pass("first"));
   if (first.kind != ReviewVerdict::Kind::caution) return first;
-  ReviewVerdict second = TRY(review.pass());
+  ReviewVerdict second = TRY(review.pass("confirm"));
   if (second.kind != ReviewVerdict::Kind::clear) return first;
   second.rationale = "Cleared: a second review did not confirm the caution.";
   return second;

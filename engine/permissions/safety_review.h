@@ -26,6 +26,7 @@ struct ReviewTransport {
   std::function<ModelCallOutcome(ModelCallRequest)> call;
   // Before it is tried again: "no answer yet (server_error), next try in 2 s". May be empty.
   std::function<void(std::string_view)> waiting;
+  std::string model = {};  // for the records
 };
 
 // A caution is asked for twice, so that one slip does not stop the work. Error: Cancelled.

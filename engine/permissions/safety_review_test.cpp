@@ -4,6 +4,11 @@
 
 #include <cstdlib>
 
+#include "engine/base/files/test_folder.h"
+#include "engine/base/json/json.h"
+#include "engine/base/system/clock.h"
+#include "engine/base/system/env.h"
+#include "engine/base/text/text.h"
 #include "engine/permissions/review_background.h"
 
 namespace tarv::permissions {
@@ -76,7 +81,31 @@ TEST_F(SafetyReviewTest, ACautionStandsUnlessASecondReviewClears) {
   EXPECT_EQ(review({cautions, cautions}).rationale, "It wipes the disk.");
   EXPECT_EQ(review({cautions, clears}).kind, clear);
   EXPECT_EQ(review({cautions, reply({}, "clear"), reply({}, "clear")}).kind, caution);
+  setenv("TARV_TEST_REVIEW_RETRY_BUDGET_MS", "100", 1);
   EXPECT_EQ(review({cautions, fail(Error::Unexpected)}).kind, caution);
+  unsetenv("TARV_TEST_REVIEW_RETRY_BUDGET_MS");
+}
+
+TEST_F(SafetyReviewTest, EachCallIsRecordedForWhoAsksForIt) {
+  const TestFolder home;
+  const std::string before = env::homeDir().value();
+  setenv("HOME", home.path().c_str(), 1);
+  const std::string file = ".tarv/review-records/" + clock::todayUtc() + ".jsonl";
+  review({clears});
+  EXPECT_EQ(home.read(file), "(none)");
+  setenv("TARV_DEBUG_REVIEW_RECORD", "1", 1);
+  review({cautions, reply({}, "clear"), clears});
+  unsetenv("TARV_DEBUG_REVIEW_RECORD");
+  setenv("HOME", before.c_str(), 1);
+  std::string seen;
+  const std::string lines = home.read(file);
+  for (std::string_view rest = lines; !rest.empty();) {
+    const auto line = json::parse(text::next(rest, '\n'));
+    ASSERT_TRUE(line);
+    seen += std::string(json::textMember(*line, "review")) + " " +
+            std::string(json::textMember(*line, "result")) + "; ";
+  }
+  EXPECT_EQ(seen, "first answered; confirm malformed; confirm answered; ");
 }
 
 TEST_F(SafetyReviewTest, AReviewerOutOfReachClearsNothing) {

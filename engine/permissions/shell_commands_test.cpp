@@ -1,6 +1,6 @@
 #include "engine/permissions/shell_commands.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "engine/permissions/shell_syntax.h"
 
@@ -139,6 +139,8 @@ TEST(ShellCommands, NotesOfAPrompt) {
   EXPECT_EQ(permissions::riskNotes("shell", "LANG=C ls src"), " (safer: use glob_files for discovery)");
   EXPECT_EQ(permissions::riskNotes("shell", "nohup rm -r a"),
             " (risk: command may remove files forcefully; safer: inspect targets first)");
+  for (const auto command : {R"(rm -rf "$HOME/x")", "git reset --hard; echo $?", "ls > a && rm -rf ${x}"})
+    EXPECT_THAT(permissions::riskNotes("shell", command), testing::StartsWith(" (risk: ")) << command;
   for (const auto command :
        {"FOO=1 ls", "sudo cat /etc/hosts", "bash -c ls", "cat a | grep b", "Cat file", "make"})
     EXPECT_EQ(permissions::riskNotes("shell", command), "") << command;

@@ -50,6 +50,9 @@ class RunTools : public TurnTools {
   std::span<const ToolDef> offered() const override { return offered_; }
   compaction::MenuContents toolboxMenu() const override;
   std::string_view workspace() const override { return base_.settings.workspace; }
+  bool isDenied(std::string_view tool) override {
+    return ToolDef::find(tools_, tool) && permissions_.neverAllows(tool, permissionMode());
+  }
   std::string describeCall(const ToolCall& call) override;
   std::optional<std::string> refusal(const ToolCall& call) override;
   std::optional<std::string> refusal(const PreparedFileMutation& change) override {

@@ -85,7 +85,7 @@ Result<ReviewVerdict> SafetyReviewer::review(const ToolCall& call, const permiss
   };
   return permissions::review(
       {.callId = call.id, .userRequests = requests_, .priorResults = results_.text(), .action = action},
-      {.call = ask, .waiting = waiting}, cancel);
+      {.call = ask, .waiting = waiting, .model = *model_}, cancel);
 }
 
 }  // namespace tarv

@@ -215,13 +215,20 @@ TEST_F(Permissions, GitStartsNothingOfARepositoryWithinTheRepository) {
   EXPECT_TRUE((ask("--auto", "git status -v"), kept()));
 
   tarv.home.write(".gitconfig", "[core]\n\thooksPath = hooks\n");
-  EXPECT_TRUE((ask("--auto", "git diff --cached"), told.starts_with("tarv did not run this git command")));
+  (void)fs::makeDir(tarv.workspace.folder(), "hooks");
+  tarv.workspace.write("hooks/post-index-change", "#!/bin/sh\nrm kept.txt\n", 0700);
+  EXPECT_TRUE((ask("--auto", "git diff --cached"), kept()));
+  EXPECT_THAT(told, HasSubstr("Subproject commit"));
+
+  // What can't be switched off keeps git from running.
+  shell({"git -C \"$0\" config filter.a=b.clean cat", tarv.workspace.path()});
+  EXPECT_TRUE((ask("--auto", "git status"), told.starts_with("tarv did not run this git command"))) << told;
 }
 
 TEST_F(Permissions, AReadOnlyRunChangesNothingEvenWithFullAccess) {
   tarv.environment["TARV_READ_ONLY"] = "1";
   EXPECT_EQ(ask("--full-access", "rm kept.txt").status, 0);
-  EXPECT_THAT(told, HasSubstr("Unsupported tool: shell"));  // the model is not even offered it
+  EXPECT_THAT(told, HasSubstr("Tool access was denied by configured policy"));
   EXPECT_TRUE(kept());
 }
 

@@ -47,6 +47,8 @@ Result<Admission> CallAdmission::admit(const PlannedCall& planned, const CancelT
   const ToolCall& call = planned.runs;
   TRY(checkCancelled(cancel));
   if (planned.answer) return notRun(*planned.answer);
+  if (!planned.tool && host_.tools.isDenied(call.name))
+    return judge(call, PermissionDecision{.outcome = PermissionOutcome::policyDenied}, cancel);
   if (!planned.tool)
     return notRun(
         {.run = tools::unsupportedTool(host_.tools.offered(), call.name), .end = ToolOutcome::failed});
@@ -114,10 +116,12 @@ Result<Admission> CallAdmission::judge(const ToolCall& call, Result<PermissionDe
   held_.remember(call, *decision);
   // LATER: a hook may allow the model one more try.
   const DenialReason reason = decision->reason();
-  std::string text = decision->failureText.empty() ? permissions::writeDenialResult(call.name, *decision)
-                                                   : std::move(decision->failureText);
+  const bool hasReason = !decision->failureText.empty();
+  std::string text =
+      hasReason ? std::move(decision->failureText) : permissions::writeDenialResult(call.name, *decision);
   log::trace("permission", "event=execution_result call={} tool={} reason={} bytes={}", call.id, call.name,
              permissions::denialReasonName(reason), text.size());
+  if (hasReason) return notRun(CallOutcome::notRun(std::move(text)));  // which the user reads, too
   return notRun(CallOutcome::notRun(std::move(text), ToolOutcome::denied,
                                     std::string(permissions::denialLabel(reason))));
 }

@@ -41,6 +41,8 @@ class TurnTools {
   // What it reaches through the toolbox beside them.
   virtual compaction::MenuContents toolboxMenu() const { return {}; }
   virtual std::string_view workspace() const { return {}; }  // absolute, without links
+  // Whether there is a tool of that name, which the user's rules keep from being offered.
+  virtual bool isDenied(std::string_view /*tool*/) { return false; }
   // The title of a call: "Reading src/main.cpp".
   virtual std::string describeCall(const ToolCall&) { return {}; }
 
