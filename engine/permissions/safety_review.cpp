@@ -161,7 +161,9 @@ class Review {
     for (auto wait = std::chrono::milliseconds(1000);; wait *= 2) {
       TRY(checkCancelled(cancel_));
       const std::int64_t start = clock::monotonicMs();
-      const ModelCallOutcome outcome = transport_.call(callFor(message_, cancel_));
+      ModelCallOutcome outcome = transport_.call(callFor(message_, cancel_));
+      // An answer without the tool, which some providers' decoders refuse themselves: it is asked for again.
+      if (!outcome && outcome.error() == Error::RequiredToolMissing) outcome = ModelReply{.completed = true};
       const auto problem = problemOf(outcome);
       keep(outcome, problem, clock::monotonicMs() - start);
       TRY(checkCancelled(cancel_));

@@ -75,6 +75,9 @@ TEST_F(SafetyReviewTest, OnlyOneWholeDecisionClears) {
     EXPECT_EQ(calls, 2u);
     EXPECT_EQ(review({answer, clears}).kind, clear);  // asked once more
   }
+  EXPECT_EQ(review({fail(Error::RequiredToolMissing), clears}).kind, clear);
+  EXPECT_EQ(review({fail(Error::RequiredToolMissing), fail(Error::RequiredToolMissing)}).failure,
+            completionToolCallCount);
 }
 
 TEST_F(SafetyReviewTest, ACautionStandsUnlessASecondReviewClears) {
