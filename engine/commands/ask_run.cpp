@@ -69,7 +69,7 @@ Result<> AskRun::run(AskResult& result) {
        .stored = resumed ? resumed->settings.permissions.value_or(PermissionState()) : PermissionState(),
        .commandLimitMs = options_.commandLimitMs,
        .questions = &questions},
-      options_, output_, cancel_);
+      options_, output_, questions, cancel_);
   if (output_.tells(AskFormat::events)) output_.event(turnStartLine(result.sessionId, base_.settings.model));
   return finish(result, tools, runTurns(tools, result));
 }

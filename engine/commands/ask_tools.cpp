@@ -61,10 +61,11 @@ std::string actionOf(const ApprovalRequest& request) {
 }  // namespace
 
 AskTools::AskTools(const Setup& setup, const AskOptions& options, AskOutput& output,
-                   const CancelToken& cancel)
+                   TerminalQuestions& questions, const CancelToken& cancel)
     : RunTools(setup),
       options_(options),
       output_(output),
+      questions_(questions),
       cancel_(cancel),
       calls_(output, all(), setup.base.settings.workspace) {}
 
@@ -87,6 +88,11 @@ void AskTools::follow(ToolContext& context) {
   context.output = [this](OutputStream, std::string_view text) { output_.toolText(text); };
   context.progress = [this](std::string_view line) { output_.progress(line); };
   context.notice = [this](std::string_view text) { output_.notice("system", "neutral", std::string(text)); };
+  if (!output_.showsProgress() || !questions_.takesForms()) return;
+  context.ask = [this](const std::vector<AskQuestion>& questions) {
+    output_.endLine();
+    return questions_.ask(questions, cancel_);
+  };
 }
 
 // An action that needs a person ends the run: the model could only guess what the person would say. One that

@@ -5,14 +5,16 @@
 
 #include "engine/commands/ask_calls.h"
 #include "engine/commands/ask_options.h"
+#include "engine/commands/terminal_questions.h"
 #include "engine/run/run_tools.h"
 
 namespace tarv {
 
 class AskTools final : public RunTools {
  public:
-  // `output`, `options` and `cancel` are lent, too.
-  AskTools(const Setup& setup, const AskOptions& options, AskOutput& output, const CancelToken& cancel);
+  // All are lent.
+  AskTools(const Setup& setup, const AskOptions& options, AskOutput& output, TerminalQuestions& questions,
+           const CancelToken& cancel);
 
   AskCalls& calls() { return calls_; }
 
@@ -31,6 +33,7 @@ class AskTools final : public RunTools {
 
   const AskOptions& options_;
   AskOutput& output_;
+  TerminalQuestions& questions_;
   const CancelToken cancel_;
   AskCalls calls_;
   std::set<std::string> toldHeld_;  // the titles of held actions that the user has read of

@@ -6,6 +6,7 @@
 
 #include "engine/auth/sign_in/open_browser.h"
 #include "engine/base/system/system_error.h"
+#include "engine/base/text/display_text.h"
 #include "engine/base/text/number.h"
 #include "engine/base/text/text.h"
 #include "engine/mcp/elicitation/dialog.h"
@@ -57,6 +58,21 @@ Result<std::string> TerminalQuestions::ask(const McpQuestion& question, const Ca
   const std::lock_guard lock(asking_);
   return question.isAddress ? mcp_elicit::askAddress(*this, question, cancel)
                             : mcp_elicit::askForm(*this, question, cancel);
+}
+
+Result<AskAnswers> TerminalQuestions::ask(const std::vector<AskQuestion>& questions,
+                                          const CancelToken& cancel) {
+  const std::lock_guard lock(asking_);
+  std::vector<std::string> answers;
+  for (const AskQuestion& question : questions) {
+    std::vector<mcp_elicit::Option> options;
+    for (const AskOption& option : question.options)
+      options.push_back({text::sanitized(option.label), text::sanitized(option.description.value_or(""))});
+    const auto reply = TRY(ask(text::allocSanitized(question.text), options, cancel));
+    if (!reply || (!reply->option && reply->text.empty())) return std::nullopt;
+    answers.push_back(reply->option ? question.options[*reply->option].label : reply->text);
+  }
+  return answers;
 }
 
 Result<std::optional<mcp_elicit::Reply>> TerminalQuestions::ask(

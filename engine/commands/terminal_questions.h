@@ -1,7 +1,8 @@
-// Puts the questions of MCP servers to the person at the terminal.
+// Puts the questions of the agent and of MCP servers to the person at the terminal.
 #pragma once
 
 #include "engine/base/system/output.h"
+#include "engine/conversation/question.h"
 #include "engine/mcp/elicitation/screen.h"
 #include "engine/mcp/questions.h"
 
@@ -14,6 +15,8 @@ class TerminalQuestions final : public McpQuestions, private mcp_elicit::Screen 
   bool takesForms() const override;
   bool takesAddresses() const override { return takesForms(); }
   Result<std::string> ask(const McpQuestion& question, const CancelToken& cancel) override;
+  // An empty line cancels. Errors: Cancelled, TerminalHungUp, McpInputTimedOut.
+  Result<AskAnswers> ask(const std::vector<AskQuestion>& questions, const CancelToken& cancel);
 
  private:
   Result<std::optional<mcp_elicit::Reply>> ask(const std::string& prompt,

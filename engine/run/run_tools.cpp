@@ -5,6 +5,7 @@
 #include "engine/base/system/env.h"
 #include "engine/base/text/display_text.h"
 #include "engine/base/text/text.h"
+#include "engine/code/rows.h"
 #include "engine/monitors/monitor_tool.h"
 #include "engine/sessions/open.h"
 #include "engine/shell/rows.h"
@@ -24,8 +25,10 @@ std::vector<ToolDef> toolsFor(const RunTools::Setup& setup, bool toolbox) {
                              toolRows::writeFile, toolRows::editFile,  web::toolRow,
                              shell::toolRow()};
   if (setup.session) tools.push_back(toolRows::readToolResult);
+  std::ranges::copy(code_tools::rows, std::back_inserter(tools));
   tools.push_back(toolRows::folderTree);
   if (setup.session && setup.agentName.empty()) tools.push_back(toolRows::subagent);
+  tools.push_back(toolRows::question);
   if (toolbox) tools.push_back(toolRows::toolbox);
   if (setup.base.settings.experimentalMonitor && setup.agentName.empty()) tools.push_back(monitors::toolRow);
   std::erase_if(tools, [&](const ToolDef& tool) { return ToolDef::find(setup.hostTools, tool.name()); });

@@ -13,6 +13,7 @@ ParsedCall parseWriteFile(ToolContext& context, std::string_view arguments);
 ParsedCall parseEditFile(ToolContext& context, std::string_view arguments);
 ParsedCall parseFolderTree(ToolContext& context, std::string_view arguments);
 ParsedCall parseReadToolResult(ToolContext& context, std::string_view arguments);
+ParsedCall parseQuestion(ToolContext& context, std::string_view arguments);
 ParsedCall parseSubagent(ToolContext& context, std::string_view arguments);
 ParsedCall parseToolbox(ToolContext& context, std::string_view arguments);
 std::optional<ActivityLabels> describeToolbox(const json::Value& arguments);
@@ -107,6 +108,14 @@ inline constexpr ToolDef subagent{
     .activity = ToolActivity::subagent,
     .summaryField = SummaryField::action,
     .parse = tools::parseSubagent,
+};
+inline constexpr ToolDef question{
+    .text = &toolTexts::askUserQuestion,
+    .present = "Asking",
+    .past = "Asked",
+    .kind = ToolKind::question,
+    .activity = ToolActivity::question,
+    .parse = tools::parseQuestion,
 };
 inline constexpr ToolDef toolbox{
     .text = &toolTexts::toolbox,

@@ -66,6 +66,23 @@ TEST(Acp, APromptIsTheSameTurnAsThatOfTarvAsk) {
   EXPECT_EQ(asked, prompted);
 }
 
+TEST(Acp, TheModelAsksTheUser) {
+  ScriptedModel model(
+      {call("ask_user_question",
+            R"({"questions":[{"question":"Which?","options":[{"label":"Red"},{"label":"Blue"}]}]})"),
+       say("Well.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  Editor client(tarv);
+  client.open();
+  client.permit = [](const json::Value& params) {
+    EXPECT_EQ(json::textMember(*params.find("toolCall"), "title"), "Which?");
+    return "q1";
+  };
+  client.ask("session/prompt", client.prompt("Paint."));
+  EXPECT_EQ(model.request(1).toolResult(), R"([{"question":"Which?","answer":"Blue"}])");
+}
+
 TEST(Acp, AnsweredNoACallDoesNotRun) {
   ScriptedModel model({call("write_file", R"({"path":"a.txt","content":"x"})"), say("As you like.")});
   Tarv tarv;

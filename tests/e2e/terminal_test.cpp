@@ -59,6 +59,18 @@ TEST(AskAtTerminal, NobodyIsAskedWhoDidNotInviteIt) {
   EXPECT_THAT(screen, testing::Not(HasSubstr("Approve?")));
 }
 
+TEST(AskAtTerminal, ThePersonAnswersAQuestionOfTheModel) {
+  ScriptedModel model(
+      {call("ask_user_question",
+            R"({"questions":[{"question":"Which?","options":[{"label":"Red"},{"label":"Blue"}]}]})"),
+       say("Well.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  EXPECT_THAT(tarv.runAtTerminal("ask paint", "Choose", "2\n"),
+              HasSubstr("\r\nWhich?\r\n  1. Red\r\n  2. Blue\r\n"));
+  EXPECT_EQ(model.request(1).toolResult(), R"([{"question":"Which?","answer":"Blue"}])");
+}
+
 // The model could have asked for a "y" before it wants something for which it needs one.
 TEST(AskAtTerminal, OnlyWhatIsTypedAfterTheQuestionAnswersIt) {
   ScriptedModel model(
