@@ -67,6 +67,7 @@ int open_desktop(int argument_count, char** arguments) {
     Preferences& preferences = db::preferences();
     i18n::load_language(i18n::system_language(preferences.text("language")), assets);
     theme::apply_theme(preferences, app);
+    app.reduced_motion = preferences.flag("reduced_motion", false);
     const auto appearance = app.on_appearance_changed([&](ui::App& app) {
       if (theme::theme_choice(preferences) == "system") theme::apply_theme(preferences, app);
     });

@@ -115,6 +115,7 @@ class Renderer {
     TextRun out;
     out.length = span.text.size();
     Font font;
+    font.family = look_.family;
     font.size = look.size;
     font.weight = static_cast<std::uint16_t>(span.bold ? 600 : look.weight);
     font.italic = span.italic;

@@ -9,6 +9,7 @@ namespace tarv::markdown {
 struct Look {
   ui::Theme theme;
   float size = 14;
+  ui::Family family = ui::Family::sans;
   bool arriving = false;  // the text is still being written
   // A click on a link; nothing is opened here.
   std::function<void(const std::string& target, ui::Window&)> open_link;

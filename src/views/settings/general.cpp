@@ -219,7 +219,8 @@ Elements general_page(TarvApp& app, Cx& cx) {
                {tr("Keep computer awake while a task runs"), tr("Prevents idle sleep during active tasks")},
                "awake", "keep_awake", true, cx),
            switch_row({tr("Reduced motion"), tr("Pause automatic character motion and reduce transitions")},
-                      "reduced-motion", "reduced_motion", false, cx)},
+                      "reduced-motion", "reduced_motion", false, cx,
+                      [](bool on, Cx& cx) { cx.app().reduced_motion = on; })},
           cx),
       section(
           "Storage",

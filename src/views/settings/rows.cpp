@@ -81,11 +81,13 @@ Element chip(const Id& id, const std::string& label, bool selected, Cx& cx) {
       .child(Text(label).no_wrap());
 }
 
-Element switch_row(const RowText& row, const char* id, const char* preference, bool otherwise, Cx& cx) {
+Element switch_row(const RowText& row, const char* id, const char* preference, bool otherwise, Cx& cx,
+                   std::function<void(bool on, Cx&)> changed) {
   const bool on = db::preferences().flag(preference, otherwise);
-  const auto flip = [preference, on](TarvApp& app, Cx& cx) {
+  const auto flip = [preference, on, changed = std::move(changed)](TarvApp& app, Cx& cx) {
     const auto saved = db::set_pref(preference, !on);
     if (!saved) app.tell_setting(saved, "", cx);
+    if (saved && changed) changed(!on, cx);
     cx.notify();
   };
   return control_row(row, toggle_switch(id, on, cx).on_click(cx.listener(flip)), cx);

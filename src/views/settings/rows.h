@@ -39,7 +39,8 @@ ui::Element link_button(const ui::Id& id, const std::string& label, bool emphasi
 // One of a few choices that stand side by side.
 ui::Element chip(const ui::Id& id, const std::string& label, bool selected, Cx& cx);
 // A row whose switch shows and changes a preference.
-ui::Element switch_row(const RowText& row, const char* id, const char* preference, bool otherwise, Cx& cx);
+ui::Element switch_row(const RowText& row, const char* id, const char* preference, bool otherwise, Cx& cx,
+                       std::function<void(bool on, Cx&)> changed = {});
 ui::Element side_by_side(Elements elements, float gap = 8);
 
 }  // namespace tarv::views

@@ -1,4 +1,5 @@
 // What was said: prompts and replies.
+#include "src/store/db.h"
 #include "src/text/display.h"
 #include "src/text/i18n.h"
 #include "src/ui/unicode.h"
@@ -128,6 +129,11 @@ Element user_row(const RowPlace& place, Cx& cx) {
           .child(message_button(Id("uc", index), "copy", cx).on_click(copy_text_on_click(prompt.text))));
 }
 
+Family reply_family() {
+  const std::string chosen = db::preferences().text("reply_font").value_or("");
+  return chosen == "mono" ? Family::mono : chosen == "system" ? Family::system : Family::sans;
+}
+
 Element reply_row(const RowPlace& place, Cx& cx) {
   const Theme& theme = theme_of(cx);
   const std::size_t index = place.row.items.front();
@@ -137,7 +143,11 @@ Element reply_row(const RowPlace& place, Cx& cx) {
   const auto media = [&](const std::string& target) { return reply_media(target, place.task.folder, cx); };
   Box out(Id("message", index));
   out.hover_group(group).child(markdown::render(
-      reply.text, {.theme = theme, .arriving = arriving, .open_link = link_opener(cx), .media = media}));
+      reply.text, {.theme = theme,
+                   .family = reply_family(),
+                   .arriving = arriving,
+                   .open_link = link_opener(cx),
+                   .media = media}));
   if (!place.row.is_last) return out;
 
   const app::UserMessage* prompt = place.is_end ? prompt_before(place.task, index) : nullptr;
