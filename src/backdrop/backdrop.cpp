@@ -3,6 +3,8 @@
 #include <cmath>
 
 #include "src/backdrop/sky.h"
+#include "src/ui/painter.h"
+#include "src/ui/text_system.h"
 #include "src/ui/theme.h"
 #include "src/ui/widgets.h"
 
@@ -58,7 +60,7 @@ std::optional<Touch> Backdrop::touch(const std::optional<Place>& place, double l
   return Touch{place->at, static_cast<float>(now - place->time) / 1000};
 }
 
-Element Backdrop::letters(Size size, double seconds, double now, bool dark) {
+Element Backdrop::letters(Size size, double seconds, double now, bool dark, TextSystem& text) {
   constexpr int steps = 27;  // of the wave in each cycle
   Scene scene{.frame = {size.width + 2 * margin_x, size.height + 2 * margin_y},
               .origin = {-margin_x, -margin_y}};
@@ -67,21 +69,25 @@ Element Backdrop::letters(Size size, double seconds, double now, bool dark) {
   scene.angle = static_cast<float>(static_cast<int>(3 * seconds) % steps) * full_turn / steps;
   scene.tick = static_cast<std::uint32_t>(20 * seconds);
   const Letters drawn = draw_letters(scene);
-  Box out;
-  out.absolute().inset(-margin_y, -margin_x, -margin_y, -margin_x);
-  out.font_family(Family::mono).font_size(14).line_height(row_height).color(rgb(dark ? 0xFFF4D6 : 0x9C3814));
+  // Painted by hand: they are no text that anybody should read out.
+  struct Row {
+    Line line;
+    float y, alpha;
+  };
+  auto rows = std::make_shared<std::vector<Row>>();
   const float step = scene.frame.height / static_cast<float>(drawn.row_count);
   for (std::size_t k = 0; k < drawn.rows.size(); k++) {
     const Letters::Row& row = drawn.rows[k];
     if (row.text.find_first_not_of(' ') == std::string::npos) continue;
-    out.child(Box()
-                  .absolute()
-                  .left(0)
-                  .top(static_cast<float>(k) * step)
-                  .opacity(row.alpha * (dark ? 0.39F : 0.24F))
-                  .child(Text(row.text).no_wrap()));
+    rows->push_back({text.shape_line(row.text, {.family = Family::mono, .size = 14}),
+                     static_cast<float>(k) * step - margin_y, row.alpha * (dark ? 0.39F : 0.24F)});
   }
-  return out;
+  const Color color = rgb(dark ? 0xFFF4D6 : 0x9C3814);
+  return covering().child(Canvas({}, [rows, color](Rect bounds, Painter& painter, Window&) {
+                            for (const Row& row : *rows)
+                              painter.text(row.line, {bounds.x - margin_x, bounds.y + row.y}, row_height,
+                                           color.with_alpha(row.alpha));
+                          }).full_size());
 }
 
 void Backdrop::tick(double ms, Cx& cx) {
@@ -116,7 +122,7 @@ Element Backdrop::render(Window& window, Cx& cx) {
   Box out("pixel-landscape");
   out.full_size().clip().on_press(cx.listener(remember(&Backdrop::press_)));
   out.on_move(cx.listener(remember(&Backdrop::pointer_)));
-  out.child(sky(seconds, dark)).child(letters(size, seconds, now, dark));
+  out.child(sky(seconds, dark)).child(letters(size, seconds, now, dark, cx.app().text()));
   out.child(
       covering().child(Canvas([place = place_](Rect bounds, Window&) { *place = bounds; }, {}).full_size()));
   out.child(fade(theme.bg.with_alpha(dark ? 0.48F : 0.24F), clear).top(0).height(92));

@@ -26,7 +26,7 @@ class Backdrop {
     double time = 0;
   };
   std::optional<Touch> touch(const std::optional<Place>& place, double lasts, double now) const;
-  ui::Element letters(ui::Size size, double seconds, double now, bool dark);
+  ui::Element letters(ui::Size size, double seconds, double now, bool dark, ui::TextSystem& text);
   void tick(double ms, Cx& cx);
 
   double start_;

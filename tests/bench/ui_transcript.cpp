@@ -79,6 +79,7 @@ int main(int argc, char** argv) {
   ui::QtSession session(argc, argv);
   const TestFolder folder;
   home::setOverride(folder.path());
+  (void)db::set_pref("onboarded", true);
   ui::TestApp test(ui::make_qt_text());
   test.platform.assets_folder = TARV_ASSETS;
   const auto app =

@@ -54,7 +54,7 @@ class Pictures : public app::DesktopTest {
     save(name, {1600, 1000}, 1);
     save(name + "-small", {820, 540}, 2);
   }
-  void save(const std::string& name, ui::Size size, float scale) {
+  void save(const std::string& name, ui::Size size, float scale = 1) {
     test.window->resized(size);
     test.advance(100);
     for (const char* theme : {"dark", "light"}) {
@@ -175,6 +175,7 @@ TEST_F(Pictures, Task) {
       {"optionId":"b","name":"A new branch, so that it can be reviewed first","kind":"allow_once"}]})");
   test.run_until_idle();
   save("question");
+  test.advance(600);  // right after another answer no click counts
   test.click("q-a");
   engine().say(reply);
   engine().finish();

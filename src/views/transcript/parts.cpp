@@ -23,7 +23,7 @@ Element highlighted(const TarvApp& app, Element row, Cx& cx) {
       .margin(-6, -10, -6, -10)
       .padding({6, 10, 6, 10})
       .corner_radius(14)
-      .fill(theme_of(cx).accent_soft)
+      .fill(theme_of(cx).overlay_1)
       .child(Canvas(reveal, {}).absolute().inset(0, 0, 0, 0))
       .child(std::move(row));
 }
