@@ -1,18 +1,24 @@
 #include "engine/tools/grep_scan.h"
 
+#include <deque>
+
 #include "engine/base/files/files.h"
-#include "engine/base/files/paths.h"
 #include "engine/base/system/trace.h"
+#include "engine/tools/file_scan.h"
 #include "engine/tools/line_search.h"
 
 namespace tarv::grepScan {
 namespace {
 
-constexpr std::size_t chunkSize = 16;  // files that a worker takes at once
-
 struct FileResult {
-  const walk::File* file;
+  std::size_t index;  // in the list of files
   LineSearchResult found;
+};
+
+// What one thread has found.
+struct Findings {
+  std::vector<FileResult> files;
+  std::uint64_t binary = 0;
 };
 
 LineSearch::Options optionsOf(const Query& query) {
@@ -22,106 +28,28 @@ LineSearch::Options optionsOf(const Query& query) {
           .control = query.control};
 }
 
-class Scan {
- public:
-  Scan(std::vector<const walk::File*> files, std::string_view folder, std::string_view workspace,
-       const Query& query)
-      : files_(std::move(files)),
-        folder_(folder),
-        workspace_(workspace),
-        query_(query),
-        literal_(query.pattern, query.ignoreCase),
-        chunks_((files_.size() + chunkSize - 1) / chunkSize) {}
-
-  Result<Outcome> run() {
-    root_ = TRY(fs::open(fs::here, folder_, {.access = native::Access::pass, .folder = true}));
-    const std::size_t workers =
-        files_.size() < 64 ? 1
-                           : std::min({std::size_t{std::max(1u, std::thread::hardware_concurrency())},
-                                       std::size_t{8}, chunks_.size()});
-    {
-      std::vector<std::jthread> threads;
-      for (std::size_t i = 1; i < workers; ++i) threads.emplace_back([this] { work(); });
-      work();
-    }
-    TRY(query_.control.check());
-    return merge();
+// The first matches, whatever the threads did.
+Outcome merge(std::deque<Findings>& findings, std::span<const walk::File* const> files) {
+  Outcome outcome;
+  std::vector<FileResult*> results;
+  for (Findings& part : findings) {
+    outcome.binary += part.binary;
+    for (FileResult& result : part.files) results.push_back(&result);
   }
-
- private:
-  void work() {
-    LineSearch search(literal_, optionsOf(query_));
-    fs::Folder folder;  // of the file before: most files have the same one
-    const char* folderName = nullptr;
-    for (std::size_t chunk; (chunk = next_++) < chunks_.size();) {
-      if (matches_ >= maxMatches || !query_.control.check()) return;
-      const std::size_t end = std::min(files_.size(), (chunk + 1) * chunkSize);
-      for (std::size_t i = chunk * chunkSize; i < end; ++i) {
-        const walk::File& file = *files_[i];
-        if (file.folder.data() != folderName) {
-          auto opened = fs::open(root_, file.folder.empty() ? "." : file.folder,
-                                 {.access = native::Access::pass, .folder = true});
-          folder = opened ? std::move(*opened) : fs::Folder();
-          folderName = file.folder.data();
-        }
-        auto found = searchFile(search, folder, file);
-        if (!found) {
-          log::trace("grep", "{}: {}", file.path(), errorName(found.error()));
-        } else if (found->binary) {
-          ++binary_;
-        } else if (found->count) {
-          if (!query_.countOnly) matches_ += found->lines.size();
-          chunks_[chunk].push_back({&file, std::move(*found)});
-        }
+  std::ranges::sort(results, {}, &FileResult::index);
+  for (FileResult* result : results) {
+    outcome.lines += result->found.count;
+    ++outcome.files;
+    for (MatchingLine& line : result->found.lines) {
+      outcome.matches.push_back({files[result->index]->path(), line.number, std::move(line.text)});
+      if (outcome.matches.size() == maxMatches) {
+        outcome.capped = true;
+        return outcome;
       }
     }
   }
-
-  Result<LineSearchResult> searchFile(LineSearch& search, const fs::Folder& folder, const walk::File& file) {
-    if (!folder) return fail(Error::FileNotFound);
-    if (query_.mayShow && !query_.mayShow(paths::join({folder_, file.path()}))) return withhold();
-    if (!file.link) return search.search(TRY(fs::open(folder, file.name, {.followLinks = false})));
-    const std::string target = TRY(fs::realPathAt(folder, file.name));
-    if (!paths::containsPath(workspace_, target)) return fail(Error::PathOutsideWorkspace);
-    if (query_.mayShow && !query_.mayShow(target)) return withhold();
-    return search.search(TRY(fs::openRegularFile(fs::here, target, {.severalLinks = true})));
-  }
-
-  std::unexpected<Error> withhold() {
-    withheld_ = true;
-    return fail(Error::AccessDenied);
-  }
-
-  // Every chunk that was begun is complete, so these are the first matches whatever the threads did.
-  Outcome merge() {
-    Outcome outcome{.withheld = withheld_, .binary = binary_};
-    for (auto& chunk : chunks_) {
-      for (FileResult& result : chunk) {
-        outcome.lines += result.found.count;
-        ++outcome.files;
-        for (MatchingLine& line : result.found.lines) {
-          outcome.matches.push_back({result.file->path(), line.number, std::move(line.text)});
-          if (outcome.matches.size() == maxMatches) {
-            outcome.capped = true;
-            return outcome;
-          }
-        }
-      }
-    }
-    return outcome;
-  }
-
-  const std::vector<const walk::File*> files_;
-  const std::string_view folder_, workspace_;
-  const Query& query_;
-  const LiteralSearch literal_;
-  fs::Folder root_;
-  std::vector<std::vector<FileResult>> chunks_;  // each written by one worker
-  std::atomic<std::size_t> next_ = 0;
-  std::atomic<std::size_t> matches_ = 0;
-  std::atomic<bool> withheld_ = false;
-  std::atomic<std::uint64_t> binary_ = 0;
-};
+  return outcome;
+}
 
 }  // namespace
 
@@ -132,7 +60,30 @@ Result<Outcome> scanTree(const walk::Listing& listing, std::string_view folder, 
   for (const walk::File& file : listing.files) {
     if (!query.include || query.include->matches(file)) files.push_back(&file);
   }
-  return Scan(std::move(files), folder, workspace, query).run();
+  const LiteralSearch literal(query.pattern, query.ignoreCase);
+  std::atomic<std::size_t> matches = 0;
+  std::deque<Findings> findings;
+  const auto makeVisit = [&]() -> fileScan::Visit {
+    const auto search = std::make_shared<LineSearch>(literal, optionsOf(query));
+    return [&, search, &own = findings.emplace_back()](std::size_t index, const fs::File& file) {
+      auto found = search->search(file);
+      if (!found) {
+        log::trace("grep", "{}: {}", files[index]->path(), errorName(found.error()));
+      } else if (found->binary) {
+        ++own.binary;
+      } else if (found->count) {
+        matches += found->lines.size();  // none when only counting
+        own.files.push_back({index, std::move(*found)});
+      }
+      return matches < maxMatches;
+    };
+  };
+  const auto scanned = TRY(fileScan::run(
+      files, {.folder = folder, .workspace = workspace, .mayShow = query.mayShow, .control = query.control},
+      makeVisit));
+  Outcome outcome = merge(findings, files);
+  outcome.withheld = scanned.withheld;
+  return outcome;
 }
 
 Result<Outcome> scanFile(std::string_view path, const Query& query) {
