@@ -8,6 +8,7 @@
 #include "engine/agent/model/provider_memory.h"
 #include "engine/agent/model/title.h"
 #include "engine/agent/subagents/runtime.h"
+#include "engine/mcp/questions.h"
 #include "engine/run/run_tools.h"
 #include "engine/sessions/session.h"
 

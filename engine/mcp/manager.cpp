@@ -64,14 +64,19 @@ mcp::Server* McpManager::find(std::string_view name) const {
   return nullptr;
 }
 
-std::optional<McpManager::Found> McpManager::findTool(std::string_view modelName, const CancelToken& cancel) {
+std::vector<mcp::Server*> McpManager::candidates(std::string_view modelName) const {
   const std::string owner = names_.serverOf(modelName);
-  std::vector<mcp::Server*> candidates;
+  std::vector<mcp::Server*> found;
   for (const auto& server : servers_) {
     const std::string& name = server->config().name;
     if (owner.empty() ? mcp_tools::mayBelongTo(modelName, name) : name == owner)
-      candidates.push_back(server.get());
+      found.push_back(server.get());
   }
+  return found;
+}
+
+std::optional<McpManager::Found> McpManager::findTool(std::string_view modelName, const CancelToken& cancel) {
+  const std::vector<mcp::Server*> candidates = this->candidates(modelName);
   loadTools(candidates, cancel);
   for (mcp::Server* server : candidates) {
     const auto tools = server->knownTools();

@@ -34,6 +34,8 @@ class McpManager {
   };
   // By its name for the model; starts the servers that may have it. Null: there is none.
   std::optional<Found> findTool(std::string_view modelName, const CancelToken& cancel);
+  // The servers whose tool may have this name.
+  std::vector<mcp::Server*> candidates(std::string_view modelName) const;
   // Starts these servers side by side, and waits for their tools.
   void loadTools(std::span<mcp::Server* const> servers, const CancelToken& cancel);
 

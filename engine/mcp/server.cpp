@@ -4,6 +4,7 @@
 
 #include "engine/base/system/trace.h"
 #include "engine/mcp/client/http_channel.h"
+#include "engine/mcp/tools/parameter_headers.h"
 
 namespace tarv::mcp {
 namespace {
@@ -196,13 +197,16 @@ std::string Server::instructions() const {
   return connection_ ? connection_->instructions() : std::string();
 }
 
-Result<CallEnd> Server::call(std::string_view tool, std::string_view arguments, const CallWatch& watch,
+Result<CallEnd> Server::call(const McpTool& tool, std::string_view arguments, const CallWatch& watch,
                              const CancelToken& cancel) {
   {
     std::lock_guard lock(mutex_);
     if (calls_ >= mostCalls) return fail(Error::ServerFull);
     ++calls_;
   }
+  const bool remote = config_.transport == McpTransport::http;
+  const auto headers =
+      remote ? mcp_tools::parameterHeaders(tool.inputSchema, arguments) : ToolCallText::Headers();
   const auto run = [&]() -> CallEnd {
     const Started started = connect(cancel);
     if (!started) {
@@ -214,7 +218,8 @@ Result<CallEnd> Server::call(std::string_view tool, std::string_view arguments, 
                                          .reason = problem.reason});
     }
     const Patience patience{.quietMs = config_.operationTimeoutMs, .overallMs = 600'000};
-    return (*started)->callTool(tool, arguments, patience, watch, cancel);
+    return (*started)->callTool({.name = tool.name, .arguments = arguments, .headers = headers}, patience,
+                                watch, cancel);
   };
   CallEnd end = run();
   if (!end && end.error().sessionGone) end = run();  // in a new one

@@ -39,7 +39,7 @@ class Server {
   std::string instructions() const;
 
   // ServerFull: it already runs as many calls as it takes.
-  Result<CallEnd> call(std::string_view tool, std::string_view arguments, const CallWatch& watch,
+  Result<CallEnd> call(const McpTool& tool, std::string_view arguments, const CallWatch& watch,
                        const CancelToken& cancel);
 
   // Ends it when it was not needed since then.

@@ -10,6 +10,7 @@
 #include "engine/mcp/tool_offer.h"
 #include "engine/mcp/tools/call_tool.h"
 #include "engine/mcp/tools/search.h"
+#include "engine/tools/rows.h"
 #include "engine/tools/toolbox.h"
 
 namespace tarv {
@@ -136,7 +137,10 @@ Result<std::optional<McpToolbox::Tool>> RunMcp::find(std::string_view name, cons
   if (!name.starts_with("mcp_")) return std::nullopt;
   const auto found = manager_.findTool(name, context.control.cancel);
   TRY(checkCancelled(context.control.cancel));
-  if (!found) return std::nullopt;
+  if (!found) {
+    std::string why = whyMissing(name);
+    return why.empty() ? std::nullopt : std::optional(Tool{.answer = std::move(why), .definition = {}});
+  }
   const std::string instructions = found->server->instructions();
   McpToolDescription description{.name = found->tool.modelName,
                                  .modelName = found->tool.modelName,
@@ -153,7 +157,11 @@ Result<std::optional<ToolOutput>> RunMcp::run(std::string_view name, std::string
   if (!name.starts_with("mcp_")) return std::nullopt;
   const auto found = manager_.findTool(name, context.control.cancel);
   TRY(checkCancelled(context.control.cancel));
-  if (!found || !allowed_(name)) return std::nullopt;
+  if (!allowed_(name)) return std::nullopt;
+  if (!found) {
+    std::string why = whyMissing(name);
+    return why.empty() ? std::nullopt : std::optional(ToolOutput::failure(std::move(why)));
+  }
   McpCallOptions options{.resultBytes = context.readSaved ? savedResult : context.limits.resultBytes,
                          .cancel = context.control.cancel};
   options.watch.progress = [&](const mcp::Progress& progress) {
@@ -178,6 +186,47 @@ Result<std::optional<ToolOutput>> RunMcp::run(std::string_view name, std::string
   return ToolOutput{.text = std::move(result->text),
                     .failed = result->kind != McpCallResult::Kind::done,
                     .images = std::move(result->images)};
+}
+
+// When a single server could have the tool, and that is of no use.
+std::string RunMcp::whyMissing(std::string_view name) const {
+  const std::vector<mcp::Server*> servers = manager_.candidates(name);
+  return servers.size() == 1 ? mcp_tools::unavailableText(*servers[0], false) : std::string();
+}
+
+std::vector<ToolDef> RunMcp::alwaysOffered(const CancelToken& cancel) {
+  std::vector<mcp::Server*> servers;
+  for (const auto& server : manager_.servers()) {
+    if (server->config().alwaysLoaded) servers.push_back(server.get());
+  }
+  manager_.loadTools(servers, cancel);
+  std::vector<ToolDef> rows;
+  for (const mcp::Server* server : servers) {
+    const auto tools = server->knownTools();
+    for (const McpTool& tool : tools ? *tools : McpToolList()) {
+      if (!allowed_(tool.modelName)) continue;
+      const auto same = [&](const Offered& one) {
+        return one.tool.modelName == tool.modelName && one.tool.description == tool.description &&
+               one.tool.inputSchema == tool.inputSchema;
+      };
+      auto known = std::ranges::find_if(offered_, same);
+      if (known == offered_.end()) {
+        known =
+            offered_.insert(offered_.end(), Offered{.tool = tool, .schema = *json::parse(tool.inputSchema)});
+        known->text = {.name = known->tool.modelName, .description = known->tool.description};
+      }
+      rows.push_back({.text = &known->text,
+                      .schema = &known->schema,
+                      .present = "Using",
+                      .past = "Used",
+                      .kind = ToolKind::hostTool,
+                      .activity = ToolActivity::mcp,
+                      .builtIn = false,
+                      .declaredReadOnly = tool.readOnly,
+                      .parse = tools::parseMcpTool});
+    }
+  }
+  return rows;
 }
 
 Result<std::string> RunMcp::answer(const McpManager::Found& tool, const json::Value& params,

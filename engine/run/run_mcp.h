@@ -1,6 +1,8 @@
 // The MCP servers of a run, as its toolbox reaches them.
 #pragma once
 
+#include <list>
+
 #include "engine/mcp/manager.h"
 #include "engine/mcp/questions.h"
 #include "engine/mcp/sign_in/login_keeper.h"
@@ -33,13 +35,23 @@ class RunMcp final : public McpToolbox {
   Result<std::optional<ToolOutput>> run(std::string_view name, std::string_view arguments,
                                         ToolContext& context) override;
 
+  // The tools of servers whose client wants them before the model at all times. Starts these.
+  std::vector<ToolDef> alwaysOffered(const CancelToken& cancel);
+
  private:
+  std::string whyMissing(std::string_view name) const;
   Result<std::string> answer(const McpManager::Found& tool, const json::Value& params,
                              const ToolContext& context, const CancelToken& withdrawn);
 
   const RunBase& base_;
   McpQuestions* const questions_;
   const Allowed allowed_;
+  struct Offered {
+    McpTool tool;
+    json::Value schema;
+    ToolText text;
+  };
+  std::list<Offered> offered_;  // what the rows point to; stays as long as this
   McpLoginKeeper logins_;
   McpManager manager_;
 };

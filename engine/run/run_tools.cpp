@@ -7,6 +7,7 @@
 #include "engine/base/text/text.h"
 #include "engine/code/rows.h"
 #include "engine/monitors/monitor_tool.h"
+#include "engine/run/mcp_calls.h"
 #include "engine/sessions/open.h"
 #include "engine/shell/rows.h"
 #include "engine/tools/call_titles.h"
@@ -83,12 +84,20 @@ RunTools::RunTools(const Setup& setup)
   context_.toolbox = &toolbox_;
   context_.webFetches = &webFetches_;
   context_.mcp = mcp_;
+  if (mcp_) {
+    mcpCalls_ = std::make_unique<McpCalls>(*mcp_, tools_, [this](const ToolCall& call) {
+      return permissions_.decideCall(call, permissionMode());
+    });
+    context_.commandAccess = [this] { return mcpCalls_->admit(); };
+  }
   if (sessions::Session* session = setup.session) {
     context_.sessionId = session->id();
     context_.sessionFolder = session->toolFolder();
     context_.readSaved = [session](std::string_view name) { return session->readSaved(name); };
   }
 }
+
+RunTools::~RunTools() = default;
 
 ProjectInstructions RunTools::beginTurn(std::span<const ConversationFrame> history, const UserInput& prompt) {
   reviewer_.beginTurn(userRequests(history, prompt));
@@ -97,6 +106,7 @@ ProjectInstructions RunTools::beginTurn(std::span<const ConversationFrame> histo
   for (const ToolDef& tool : tools_) {
     if (!permissions_.neverAllows(tool.name(), permissionMode())) offered_.push_back(tool);
   }
+  if (mcp_) std::ranges::copy(mcp_->alwaysOffered(cancelToken()), std::back_inserter(offered_));
   if (!base_.settings.projectInstructions) return {};
   using Kind = ContextLimitKind;
   const auto limit = [&](Kind kind) { return base_.settings.contextLimits[static_cast<std::size_t>(kind)]; };
@@ -167,6 +177,7 @@ bool RunTools::mayRead(std::string_view path) {
 
 Result<ToolRunResult> RunTools::execute(const ToolCall& call, const ToolPermit& permit) {
   ToolContext context = context_;
+  if (call.name.starts_with("mcp_")) context.tools = offered_;  // those of this turn
   context.callId = call.id;
   context.toolName = call.name;
   context.control.cancel = permit.cancel;

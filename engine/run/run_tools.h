@@ -4,16 +4,21 @@
 
 #include "engine/agent/turn/turn_tools.h"
 #include "engine/conversation/tool_context.h"
+#include "engine/mcp/server_entry.h"
 #include "engine/permissions/session_permissions.h"
 #include "engine/run/run_base.h"
-#include "engine/run/run_mcp.h"
 #include "engine/run/safety_reviewer.h"
 #include "engine/sessions/session.h"
 #include "engine/shell/sessions.h"
 #include "engine/tools/read_registry.h"
 #include "engine/web/web_fetch.h"
+#include "engine/tools/toolbox_host.h"
 
 namespace tarv {
+
+class McpCalls;
+class McpQuestions;
+class RunMcp;
 
 // Lives as long as its session: commands go on between turns, and files stay known.
 class RunTools : public TurnTools {
@@ -30,6 +35,7 @@ class RunTools : public TurnTools {
     RunMcp* mcp = nullptr;  // of the agent that started this one: they share the servers
   };
   explicit RunTools(const Setup& setup);
+  ~RunTools() override;
 
   // The user's rules that hold for all of the next turn, which answers this prompt.
   ProjectInstructions beginTurn(std::span<const ConversationFrame> history, const UserInput& prompt);
@@ -94,6 +100,7 @@ class RunTools : public TurnTools {
   std::vector<ToolDef> offered_;
   SafetyReviewer reviewer_;
   SessionPermissions permissions_;
+  std::unique_ptr<McpCalls> mcpCalls_;  // commands hold on to it
   std::optional<SessionRules> rules_;
   ReadRegistry reads_;
   ShellSessionRegistry shellSessions_;

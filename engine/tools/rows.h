@@ -15,6 +15,7 @@ ParsedCall parseFolderTree(ToolContext& context, std::string_view arguments);
 ParsedCall parseReadToolResult(ToolContext& context, std::string_view arguments);
 ParsedCall parseQuestion(ToolContext& context, std::string_view arguments);
 ParsedCall parseSubagent(ToolContext& context, std::string_view arguments);
+ParsedCall parseMcpTool(ToolContext& context, std::string_view arguments);
 ParsedCall parseToolbox(ToolContext& context, std::string_view arguments);
 std::optional<ActivityLabels> describeToolbox(const json::Value& arguments);
 std::optional<ActivityLabels> describeReadToolResult(const json::Value& arguments);

@@ -3,6 +3,7 @@
 
 #include "engine/base/text/escape.h"
 #include "engine/base/text/text.h"
+#include "engine/conversation/tool_arguments.h"
 #include "engine/tools/arguments.h"
 #include "engine/tools/rows.h"
 #include "engine/tools/toolbox.h"
@@ -179,6 +180,28 @@ class ToolboxRequest : public ToolRequest {
   }
 };
 
+// A call of an MCP tool that the model's request offered by its name.
+class McpToolRequest : public ToolRequest {
+ public:
+  McpToolRequest(std::string name, std::string arguments)
+      : name_(std::move(name)), arguments_(std::move(arguments)) {}
+
+  bool readOnly() const override { return false; }
+  Result<ToolOutput> run(ToolContext& context) override {
+    if (context.mcp) {
+      if (auto output = TRY(context.mcp->run(name_, arguments_, context))) return std::move(*output);
+    }
+    TwoFormText text =
+        TwoFormText::naming("{} is no longer available. Use toolbox search to find current tools.", name_);
+    context.displayText = std::move(text.displayText);
+    return ToolOutput::failure(std::move(text.text));
+  }
+
+ private:
+  const std::string name_;
+  const std::string arguments_;
+};
+
 // Reads what belongs to the action, and names the first mistake.
 class Reader {
  public:
@@ -272,6 +295,12 @@ class Reader {
 };
 
 }  // namespace
+
+ParsedCall tools::parseMcpTool(ToolContext& context, std::string_view arguments) {
+  if (auto mistake = conversation::argumentError(context.toolName, arguments))
+    return std::unexpected(ToolOutput::failure(std::move(*mistake)));
+  return std::make_unique<McpToolRequest>(context.toolName, std::string(arguments));
+}
 
 ParsedCall tools::parseToolbox(ToolContext&, std::string_view text) {
   const auto arguments = json::parse(text);

@@ -39,6 +39,7 @@ class Editor {
   int end();
 
   std::string capabilities = "{}";  // what the client says of itself, for open()
+  std::string mcpServers = "[]";    // that it brings, likewise
   std::string session;
   std::vector<json::Value> updates;
   // The answer to a request for permission: an option's id. "": none is given yet.

@@ -72,5 +72,40 @@ TEST(McpServers, FromNpmWorkUnchanged) {
   for (std::size_t i = 0; i < uses.size(); ++i) EXPECT_THAT(results[i], uses[i].result) << uses[i].call;
 }
 
+// The same server behind an address.
+TEST(McpServers, FromNpmWorkOverHttp) {
+  const auto folder = env::get("TARV_TEST_MCP_SERVERS");
+  if (!folder) GTEST_SKIP() << "see tests/mcp/run";
+  const int port = LoopbackServer([](Connection&) {}).port();  // free again
+  env::Map variables = env::all();
+  variables["PORT"] = std::to_string(port);
+  const auto server =
+      process::startChild({.arguments = {std::string(*folder) + "/mcp-server-everything", "streamableHttp"},
+                           .environment = variables,
+                           .output = process::Stream::ignore,
+                           .errorOutput = process::Stream::ignore});
+  ASSERT_TRUE(server);
+  ASSERT_TRUE(within(60'000, [&] {
+    return shell({"curl -s -o /dev/null \"$0\" && echo up", fmt::format("http://127.0.0.1:{}/", port)}) ==
+           "up\n";
+  }));
+  ScriptedModel model(
+      {call("toolbox", R"({"run":"mcp_far_echo","arguments":{"message":"hi"}})"),
+       call("toolbox",
+            R"({"run":"mcp_far_trigger-long-running-operation","arguments":{"duration":1,"steps":2}})"),
+       say("Done.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  tarv.home.write(
+      ".tarv/mcp.json",
+      fmt::format(R"({{"mcpServers":{{"far":{{"type":"http","url":"http://127.0.0.1:{}/mcp"}}}}}})", port));
+  tarv.timeoutMs = 60'000;
+  EXPECT_EQ(tarv.run({"ask", "--full-access", "use it"}).status, 0);
+  const std::vector<std::string> results = model.request(2).toolResults();
+  ASSERT_EQ(results.size(), 2u);
+  EXPECT_THAT(results[0], HasSubstr("Echo: hi"));
+  EXPECT_THAT(results[1], HasSubstr("completed"));
+}
+
 }  // namespace
 }  // namespace tarv::test::e2e

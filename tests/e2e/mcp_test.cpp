@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "tests/e2e/tarv.h"
+#include "tests/e2e/editor.h"
 
 namespace tarv::test::e2e {
 namespace {
@@ -101,6 +101,38 @@ TEST(Mcp, AServersQuestionReachesThePersonAtTheTerminal) {
                             HasSubstr("Reason: Which name?"), HasSubstr("  2. Skip")));
   // Then the terminal is gone, and nobody has submitted the form.
   EXPECT_THAT(model.request(1).toolResult(), Not(HasSubstr("accept")));
+}
+
+// The client brings a server, answers its question, and is told whose tool runs.
+TEST(Mcp, AnEditorBringsServersAndAnswersTheirQuestions) {
+  ScriptedModel model({call("mcp_mine_ask", "{}"), say("Done.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  Editor client(tarv, {"--full-access"});
+  client.capabilities = R"({"elicitation":{"form":{}}})";
+  client.mcpServers = fmt::format(
+      R"([{{"name":"mine","command":"{}","args":["older"],"env":[],"_meta":{{"tarv":{{"alwaysLoaded":true}}}}}}])",
+      serverProgram());
+  client.open();
+  const std::int64_t prompt = client.request("session/prompt", client.prompt("Ask me my name."));
+  std::string question;
+  for (;;) {
+    const json::Value message = client.next();
+    ASSERT_FALSE(message.isNull());
+    const json::Value* id = message.find("id");
+    if (text(message, "method") == "elicitation/create") {
+      question = text(*message.find("params"), "message");
+      client.send(fmt::format(
+          R"({{"jsonrpc":"2.0","id":{},"result":{{"action":"accept","content":{{"name":"Ada"}}}}}})",
+          json::toText(*id)));
+    } else if (!message.find("method") && id && id->integer() == prompt) {
+      break;
+    }
+  }
+  EXPECT_THAT(question, HasSubstr("Which name?"));
+  EXPECT_THAT(model.request(0).body, HasSubstr("mcp_mine_ask"));
+  EXPECT_THAT(model.request(1).toolResult(), HasSubstr("Ada"));
+  EXPECT_EQ(client.end(), 0);
 }
 
 }  // namespace

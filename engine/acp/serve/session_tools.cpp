@@ -3,6 +3,7 @@
 #include "engine/acp/host_tool_call.h"
 #include "engine/acp/serve/mcp_questions.h"
 #include "engine/acp/serve/user_questions.h"
+#include "engine/run/run_mcp.h"
 #include "engine/tools/toolbox.h"
 
 namespace tarv {

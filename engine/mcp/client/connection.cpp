@@ -41,7 +41,7 @@ std::string Connection::metaFor(std::uint64_t id) const {
 }
 
 CallEnd Connection::request(std::string_view method, std::string_view members, const Patience& patience,
-                            const CallWatch& watch, const CancelToken& cancel, std::string_view name) {
+                            const CallWatch& watch, const CancelToken& cancel, const ToolCallText& call) {
   std::uint64_t id = 0;
   {
     std::lock_guard lock(mutex_);
@@ -60,8 +60,11 @@ CallEnd Connection::request(std::string_view method, std::string_view members, c
   }
   const std::string params =
       fmt::format(R"({{"_meta":{}{}{}}})", metaFor(id), members.empty() ? "" : ",", members);
-  const auto sent = channel_->send(
-      {.text = writeRequest(id, method, params), .request = id, .method = method, .name = name});
+  const auto sent = channel_->send({.text = writeRequest(id, method, params),
+                                    .request = id,
+                                    .method = method,
+                                    .name = call.name,
+                                    .parameters = call.headers});
   if (!sent) {
     std::lock_guard lock(mutex_);
     pending_[id].loss = Loss{.reason = "it takes no more requests", .sent = false};
@@ -162,15 +165,20 @@ std::expected<std::vector<json::Value>, std::string> Connection::listTools(const
   return tools;
 }
 
-CallEnd Connection::callTool(std::string_view tool, std::string_view arguments, const Patience& patience,
-                             const CallWatch& watch, const CancelToken& cancel) {
+CallEnd Connection::callTool(const ToolCallText& call, const Patience& patience, const CallWatch& watch,
+                             const CancelToken& cancel) {
   std::string members = "\"name\":";
-  json::writeString(members, tool);
+  json::writeString(members, call.name);
   members += ",\"arguments\":";
-  members += arguments;
+  members += call.arguments;
   const std::size_t plain = members.size();
+  std::set<std::string> opened;
   for (int attempt = 1;; ++attempt) {
-    CallEnd end = request("tools/call", members, patience, watch, cancel, tool);
+    CallEnd end = request("tools/call", members, patience, watch, cancel, call);
+    const ServerError* error = end && !*end ? &end->error() : nullptr;
+    if (error && error->code == errorCode::addressToOpen && attempt < mostAttempts &&
+        openAddresses(*error, watch, cancel, opened))
+      continue;
     if (!end || !*end || json::textMember(**end, "resultType") != "input_required") return end;
     if (attempt == mostAttempts)
       return std::unexpected(CallProblem{.kind = CallProblem::Kind::tooManyQuestions, .mayHaveRun = true});

@@ -9,6 +9,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <set>
 
 #include "engine/base/cancel.h"
 #include "engine/mcp/client/channel.h"
@@ -59,6 +60,14 @@ struct Patience {
   std::uint32_t overallMs = 600'000;
 };
 
+// A call as it goes out.
+struct ToolCallText {
+  using Headers = std::vector<std::pair<std::string, std::string>>;
+  std::string_view name;
+  std::string_view arguments;  // a JSON object
+  Headers headers = {};        // that the tool wants beside it, over HTTP
+};
+
 class Connection final : private Inbox {
  public:
   using OpenChannel = std::function<Result<std::unique_ptr<Channel>>(Inbox&)>;
@@ -84,9 +93,8 @@ class Connection final : private Inbox {
   // Every page of the list. A reason when there is none.
   std::expected<std::vector<json::Value>, std::string> listTools(const Patience& patience,
                                                                  const CancelToken& cancel);
-  // `arguments`: a JSON object as text.
-  CallEnd callTool(std::string_view tool, std::string_view arguments, const Patience& patience,
-                   const CallWatch& watch, const CancelToken& cancel);
+  CallEnd callTool(const ToolCallText& call, const Patience& patience, const CallWatch& watch,
+                   const CancelToken& cancel);
 
   // Why it is of no use any more; nothing while it is.
   std::optional<Loss> ended() const;
@@ -124,7 +132,7 @@ class Connection final : private Inbox {
 
   // `members` are those of the params, as JSON text without its braces.
   CallEnd request(std::string_view method, std::string_view members, const Patience& patience,
-                  const CallWatch& watch, const CancelToken& cancel, std::string_view name = {});
+                  const CallWatch& watch, const CancelToken& cancel, const ToolCallText& call = {});
   CallEnd await(std::uint64_t id, const CallWatch& watch, const CancelToken& cancel);
   std::string metaFor(std::uint64_t id) const;
   void tellCancelled(std::uint64_t id);
@@ -132,6 +140,8 @@ class Connection final : private Inbox {
   std::optional<StartProblem> discover(std::uint32_t limitMs, const CancelToken& cancel, bool& useOlderWay);
   std::optional<StartProblem> initialize(std::uint32_t limitMs, const CancelToken& cancel);
   void listen();
+  bool openAddresses(const ServerError& error, const CallWatch& watch, const CancelToken& cancel,
+                     std::set<std::string>& opened);
   bool answerInputs(const json::Value& result, const CallWatch& watch, std::string& members,
                     std::optional<CallProblem>& problem);
 
@@ -149,6 +159,7 @@ class Connection final : private Inbox {
   Time firstQuestion_;
   std::optional<Loss> ended_;
   std::string foreignOutput_;
+  std::set<std::string, std::less<>> addressesDone_;
 
   std::unique_ptr<Channel> channel_;
   std::atomic<Channel*> way_ = nullptr;  // the same, for the channel's own threads

@@ -61,7 +61,13 @@ void Connection::takeNotification(const Message& message) {
     if (const json::Value* id = params.find("requestId")) withdraw(*id);
   } else if (message.method == "notifications/elicitation/complete") {
     const std::string* id = json::stringMember(params, "elicitationId");
-    if (id && events_.addressDone) events_.addressDone(*id);
+    if (!id) return;
+    {
+      std::lock_guard lock(mutex_);
+      addressesDone_.insert(*id);
+    }
+    changed_.notify_all();
+    if (events_.addressDone) events_.addressDone(*id);
   }
 }
 
@@ -131,6 +137,30 @@ void Connection::answerQuestion(const CallWatch& watch, Question& question) {
     pending.quietUntil += paused;
     pending.overallUntil += paused;
   }
+}
+
+// The call needs the user to do something at an address first. True when it is worth another try. Servers
+// need not tell when that is done.
+bool Connection::openAddresses(const ServerError& error, const CallWatch& watch, const CancelToken& cancel,
+                               std::set<std::string>& opened) {
+  const json::Value* list = error.data ? error.data->find("elicitations") : nullptr;
+  if (!list || !list->array() || list->array()->empty() || !watch.ask) return false;
+  std::vector<std::string> ids;
+  for (const json::Value& params : *list->array()) {
+    ids.emplace_back(json::textMember(params, "elicitationId"));
+    if (!opened.insert(std::string(json::textMember(params, "url"))).second) continue;
+    const auto answer = watch.ask(params, cancel);
+    const auto result = answer ? json::parse(*answer) : fail(answer.error());
+    if (!result || json::textMember(*result, "action") != "accept") return false;
+  }
+  const auto retryAt = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+  std::unique_lock lock(mutex_);
+  const auto done = [&] {
+    return std::ranges::all_of(ids, [&](const std::string& id) { return addressesDone_.contains(id); });
+  };
+  while (!done() && !ended_ && !cancel.cancelled() && std::chrono::steady_clock::now() < retryAt)
+    changed_.wait_for(lock, std::chrono::milliseconds(100));
+  return !cancel.cancelled();
 }
 
 // The newer way: the answer says what is needed, and the call is made again with it.

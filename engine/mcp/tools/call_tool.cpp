@@ -31,8 +31,8 @@ class Call {
     std::optional<std::string> repaired;
     if (const auto schema = json::parse(tool_.tool.inputSchema))
       repaired = repairStringArguments(*schema, arguments);
-    mcp::CallEnd end = TRY(tool_.server->call(tool_.tool.name, repaired ? *repaired : arguments,
-                                              options_.watch, options_.cancel));
+    mcp::CallEnd end = TRY(
+        tool_.server->call(tool_.tool, repaired ? *repaired : arguments, options_.watch, options_.cancel));
     if (!end) return explain(end.error());
     return *end ? take(std::move(**end)) : explain(end->error());
   }
@@ -155,6 +155,17 @@ std::string loginNeeded(const McpServerConfig& server, std::string_view reason, 
                    : fmt::format("run tarv mcp login {} in a terminal", server.name);
   return fmt::format("MCP server '{}' needs a login{}{}. Ask the user to {}, then try again.", server.name,
                      reason.empty() ? "" : ": ", reason, action);
+}
+
+std::string unavailableText(const mcp::Server& server, bool slashLogin) {
+  const McpServerStatus status = server.status();
+  using enum McpServerState;
+  if (status.needsLogin) return loginNeeded(server.config(), status.problem, slashLogin);
+  if (status.state == missingVariable)
+    return fmt::format("MCP server '{}' needs {} set before tarv starts.", status.name, status.variable);
+  if (status.state == idle || status.state == ready || status.state == connecting) return {};
+  return fmt::format("MCP server '{}' is unavailable: {}", status.name,
+                     status.problem.empty() ? "it did not start" : status.problem);
 }
 
 }  // namespace tarv::mcp_tools

@@ -36,5 +36,8 @@ Result<McpCallResult> callTool(const McpManager::Found& tool, std::string_view a
 // "MCP server 'docs' needs a login. Ask the user to run tarv mcp login docs in a terminal, then try again."
 std::string loginNeeded(const McpServerConfig& server, std::string_view reason, bool slashLogin);
 
+// Why none of the server's tools can be had; empty when they can.
+std::string unavailableText(const mcp::Server& server, bool slashLogin);
+
 }  // namespace mcp_tools
 }  // namespace tarv

@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "engine/base/digest/wyhash.h"
+#include "engine/base/text/fold_case.h"
 #include "engine/base/text/number.h"
 #include "engine/base/text/text.h"
 
@@ -27,12 +28,6 @@ bool isForeign(std::string_view word) {
   return std::ranges::any_of(word, [](char c) { return static_cast<unsigned char>(c) >= 0x80; });
 }
 
-std::string lower(std::string_view text) {
-  std::string out(text);
-  for (char& c : out) c = text::toLower(c);
-  return out;
-}
-
 std::vector<std::string> wordsOf(std::string_view query) {
   std::vector<std::string> words;
   for (std::size_t at = 0; at < query.size() && words.size() < mostWords;) {
@@ -42,7 +37,7 @@ std::vector<std::string> wordsOf(std::string_view query) {
       ++at;
       continue;
     }
-    std::string word = lower(query.substr(begin, at - begin));
+    std::string word = text::foldCase(query.substr(begin, at - begin));
     if (std::ranges::find(words, word) == words.end()) words.push_back(std::move(word));
   }
   return words;
@@ -70,7 +65,7 @@ std::size_t countWords(std::string_view text) {
 
 bool mentions(std::string_view query, std::string_view name) {
   if (name.empty()) return false;
-  const std::string wanted = lower(name);
+  const std::string wanted = text::foldCase(name);
   for (std::size_t at = 0; (at = query.find(wanted, at)) != query.npos; ++at) {
     const std::size_t end = at + wanted.size();
     if ((at == 0 || !isNameByte(query[at - 1])) && (end == query.size() || !isNameByte(query[end])))
@@ -90,8 +85,8 @@ struct Entry {
       key.append(part) += '\n';
     for (std::string_view part : candidate.keys) key.append(part) += '\n';
     for (std::string_view part : candidate.texts) text.append(part) += '\n';
-    key = lower(key);
-    text = lower(text);
+    key = text::foldCase(key);
+    text = text::foldCase(text);
     keyWords = static_cast<double>(countWords(key));
     textWords = static_cast<double>(countWords(text));
   }
@@ -107,7 +102,7 @@ struct Match {
 class Search {
  public:
   Search(const Request& request, std::span<const Candidate> candidates)
-      : query_(lower(request.query)),
+      : query_(text::foldCase(request.query)),
         scoped_(request.scope),
         words_(wordsOf(request.query)),
         candidates_(candidates) {
@@ -138,7 +133,7 @@ class Search {
         };
         if (key(a) != key(b)) return key(a) > key(b);
       }
-      return lower(candidates_[a.place].name) < lower(candidates_[b.place].name);
+      return text::foldCase(candidates_[a.place].name) < text::foldCase(candidates_[b.place].name);
     });
     return found;
   }
