@@ -142,6 +142,22 @@ TEST(McpManager, SaysWhyAServerIsOfNoUse) {
   EXPECT_EQ(why(3), "the project server is waiting for approval");
 }
 
+// And starts them again with what they had listed before.
+TEST(McpManager, StopsServersThatNobodyNeeds) {
+  ::setenv("TARV_TEST_MCP_IDLE_MS", "100", 1);
+  {
+    Session session({scripted()});
+    session.call("mcp_s_echo");
+    const auto state = [&] { return session.manager.status()[0].state; };
+    for (int i = 0; i < 500 && state() != McpServerState::idle; ++i) clock::sleepMs(20);
+    EXPECT_EQ(state(), McpServerState::idle);
+    EXPECT_TRUE(session.manager.findTool("mcp_s_echo", {}));
+    EXPECT_EQ(state(), McpServerState::idle);
+    EXPECT_EQ(session.call("mcp_s_echo").kind, Kind::done);
+  }
+  ::unsetenv("TARV_TEST_MCP_IDLE_MS");
+}
+
 TEST(McpManager, EndsServersThatDoNotEndThemselves) {
   const auto began = clock::monotonicMs();
   {

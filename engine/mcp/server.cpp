@@ -145,7 +145,15 @@ std::string Server::describeFailure(const Connection::StartProblem& problem, Con
 }
 
 std::expected<std::shared_ptr<const McpToolList>, std::string> Server::tools(const CancelToken& cancel) {
-  std::lock_guard one(listing_);
+  std::unique_lock one(listing_, std::defer_lock);
+  while (!one.try_lock_for(milliseconds(100))) {
+    if (cancel.cancelled()) return std::unexpected("");
+  }
+  {
+    std::lock_guard lock(mutex_);
+    const bool sleeps = !connection_ && !starting_ && problem_.empty();  // nobody needed it for long
+    if (tools_ && sleeps && !toolsStale_) return tools_;
+  }
   const Started started = connect(cancel);
   if (!started) return std::unexpected(started.error().reason);
   const std::shared_ptr<Connection>& connection = *started;

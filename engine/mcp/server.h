@@ -79,7 +79,7 @@ class Server {
   std::shared_ptr<Connection> listedBy_;  // the connection that gave them
   std::atomic<bool> toolsStale_ = false;
   std::size_t leftOut_ = 0;
-  std::mutex listing_;
+  std::timed_mutex listing_;  // one list at a time
 };
 
 }  // namespace mcp

@@ -141,7 +141,8 @@ FoundRules RunTools::projectRules(const std::vector<CallTarget>& targets) {
 // waits for or stops, the tool of an MCP server.
 std::optional<std::string> RunTools::sessionTitle(const ToolCall& call) const {
   const ToolDef* tool = ToolDef::find(tools_, call.name);
-  if (tool && tool->kind == ToolKind::toolbox) return mcp_->titleOf(toolbox::unwrapRunCall(call).name);
+  if (tool && tool->kind == ToolKind::toolbox && mcp_)
+    return mcp_->titleOf(toolbox::unwrapRunCall(call).name);
   if (!tool || tool->kind != ToolKind::command) return std::nullopt;
   const auto arguments = json::parse(call.arguments);
   const std::string* id = arguments ? json::stringMember(*arguments, "session_id") : nullptr;
