@@ -71,9 +71,9 @@ Server::Started Server::connect(const CancelToken& cancel) {
     changed_.wait_for(lock, milliseconds(100));
   }
   starting_ = true;
-  const std::shared_ptr<Connection> before = std::move(connection_);
-  connection_.reset();
+  std::shared_ptr<Connection> before = std::exchange(connection_, nullptr);
   lock.unlock();
+  before.reset();  // may take a moment
   Started started = start(cancel);
   lock.lock();
   starting_ = false;

@@ -201,6 +201,7 @@ std::vector<ToolDef> RunMcp::alwaysOffered(const CancelToken& cancel) {
   }
   manager_.loadTools(servers, cancel);
   std::vector<ToolDef> rows;
+  std::lock_guard lock(mutex_);  // subagents come here, too
   for (const mcp::Server* server : servers) {
     const auto tools = server->knownTools();
     for (const McpTool& tool : tools ? *tools : McpToolList()) {

@@ -51,6 +51,7 @@ class RunMcp final : public McpToolbox {
     json::Value schema;
     ToolText text;
   };
+  std::mutex mutex_;
   std::list<Offered> offered_;  // what the rows point to; stays as long as this
   McpLoginKeeper logins_;
   McpManager manager_;

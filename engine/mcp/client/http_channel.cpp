@@ -21,6 +21,7 @@ constexpr int mostResumes = 2;
 constexpr int mostReopenings = 8;  // in a row, of a listening stream that breaks at once
 constexpr std::uint32_t usualRetryMs = 1000;
 constexpr auto shortStream = std::chrono::seconds(10);
+constexpr auto noticeLimit = std::chrono::seconds(30);
 constexpr auto stopLimit = milliseconds(2000);
 
 bool hasHeader(const std::vector<net::Header>& headers, std::string_view name) {
@@ -226,7 +227,9 @@ void HttpChannel::post(const Outgoing& message, const CancelToken& cancel) {
 }
 
 std::optional<Loss> HttpChannel::tryPost(const Outgoing& message, const CancelToken& cancel) {
-  Answer answer = exchange({.method = "POST", .headers = headersOf(&message), .body = message.text}, cancel);
+  net::Request request{.method = "POST", .headers = headersOf(&message), .body = message.text};
+  if (!message.request) request.deadline = steady_clock::now() + noticeLimit;  // nobody else watches these
+  Answer answer = exchange(std::move(request), cancel);
   if (answer.loss) return answer.loss;
   return takeAnswer(answer.exchange, message, cancel);
 }
