@@ -135,5 +135,21 @@ TEST(Mcp, AnEditorBringsServersAndAnswersTheirQuestions) {
   EXPECT_EQ(client.end(), 0);
 }
 
+TEST(Mcp, ACommandOfTheAgentUsesTheSessionsTools) {
+  const std::string call = Tarv::program() + " mcp call ";
+  const std::string command = call + "search echo; " + call +
+                              R"(call mcp_things_echo '{\"text\":\"hello\"}'; )" + call +
+                              "help mcp_things_echo; " + call + "call read_file";
+  ScriptedModel model(
+      {test::call("shell", fmt::format(R"({{"action":"run","command":"{}"}})", command)), say("Done.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  configure(tarv);
+  EXPECT_EQ(tarv.run({"ask", "--full-access", "script it"}).status, 0);
+  EXPECT_THAT(model.request(1).toolResult(),
+              AllOf(HasSubstr("mcp_things_echo\\t"), HasSubstr("hello"), HasSubstr("count?: integer"),
+                    HasSubstr("read_file is a built-in tool")));
+}
+
 }  // namespace
 }  // namespace tarv::test::e2e

@@ -157,8 +157,8 @@ void Client::callTool(const json::Value& request, const CancelToken& cancel) {
     return ask(params, withdrawn, cancel);
   };
   const std::string* arguments = json::stringMember(request, "arguments");
-  const auto end =
-      server_->server().call(json::textMember(request, "tool"), arguments ? *arguments : "{}", watch, cancel);
+  const auto end = server_->server().call({.name = std::string(json::textMember(request, "tool"))},
+                                          arguments ? *arguments : "{}", watch, cancel);
   if (!end) return refuse("too_many_calls", request);
   json::Value called = message("called", {{"id", id}});
   if (*end) {
