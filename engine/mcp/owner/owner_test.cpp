@@ -28,7 +28,7 @@ class SharedServers : public testing::Test {
     Session() : connection("{}", {.toolsChanged = [this] { changed.cancel(); }, .addressDone = {}}) {}
     std::string call(std::string_view tool, const mcp::CallWatch& watch = {},
                      const CancelToken& cancel = {}) {
-      const auto end = connection.callTool(tool, "{}", {}, watch, cancel);
+      const auto end = connection.callTool({.name = tool, .arguments = "{}"}, {}, watch, cancel);
       if (!end) return "problem: " + end.error().reason;
       return *end ? json::toText(**end) : "error: " + end->error().message;
     }
