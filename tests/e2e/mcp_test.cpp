@@ -137,9 +137,8 @@ TEST(Mcp, AnEditorBringsServersAndAnswersTheirQuestions) {
 
 TEST(Mcp, ACommandOfTheAgentUsesTheSessionsTools) {
   const std::string call = Tarv::program() + " mcp call ";
-  const std::string command = call + "search echo; " + call +
-                              R"(call mcp_things_echo '{\"text\":\"hello\"}'; )" + call +
-                              "help mcp_things_echo; " + call + "call read_file";
+  const std::string command = call + "search echo; " + call + R"(mcp_things_echo '{\"text\":\"hello\"}'; )" +
+                              call + "help mcp_things_echo; " + call + "read_file";
   ScriptedModel model(
       {test::call("shell", fmt::format(R"({{"action":"run","command":"{}"}})", command)), say("Done.")});
   Tarv tarv;
