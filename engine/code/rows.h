@@ -6,6 +6,8 @@
 
 namespace tarv::code_tools {
 
+ParsedCall parseDiffFiles(ToolContext& context, std::string_view arguments);
+ParsedCall parseJsonQuery(ToolContext& context, std::string_view arguments);
 ParsedCall parseUpdatePlan(ToolContext& context, std::string_view arguments);
 
 inline constexpr ToolDef updatePlanRow{
@@ -16,7 +18,26 @@ inline constexpr ToolDef updatePlanRow{
     .parse = parseUpdatePlan,
 };
 
+inline constexpr ToolDef diffFilesRow{
+    .text = &toolTexts::diffFiles,
+    .subjectLabel = "file",
+    .present = "Diffing",
+    .past = "Diffed",
+    .summaryField = SummaryField::path,
+    .subjectKind = SubjectKind::readPath,
+    .parse = parseDiffFiles,
+};
+inline constexpr ToolDef jsonQueryRow{
+    .text = &toolTexts::jsonQuery,
+    .subjectLabel = "file",
+    .present = "Querying",
+    .past = "Queried",
+    .summaryField = SummaryField::path,
+    .subjectKind = SubjectKind::readPath,
+    .parse = parseJsonQuery,
+};
+
 // All of them, in the order of the tool table.
-inline constexpr ToolDef rows[] = {updatePlanRow};
+inline constexpr ToolDef rows[] = {updatePlanRow, diffFilesRow, jsonQueryRow};
 
 }  // namespace tarv::code_tools

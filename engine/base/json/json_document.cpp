@@ -169,7 +169,8 @@ Error Document::parseContainer() {
       if (at_ == end_ || *at_ != '"') return Error::SyntaxError;
       if (const Error error = parseString(); error != Error::None) return error;
       skipBlanks();
-      if (at_ == end_ || *at_++ != ':') return Error::SyntaxError;
+      if (at_ == end_ || *at_ != ':') return Error::SyntaxError;
+      ++at_;
     }
     if (const Error error = parseValue(); error != Error::None) return error;
     skipBlanks();

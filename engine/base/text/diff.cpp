@@ -127,7 +127,8 @@ void compare(std::vector<LineEdit>& script, Lines a, Lines b, std::size_t oldSta
     script.push_back({oldStart + a.size(), newStart + i, LineEditKind::insert});
 }
 
-// Without their line feeds, nor a carriage return before one. No empty last line.
+}  // namespace
+
 std::vector<std::string_view> splitLines(std::string_view text) {
   std::vector<std::string_view> lines;
   while (!text.empty()) {
@@ -139,8 +140,6 @@ std::vector<std::string_view> splitLines(std::string_view text) {
   }
   return lines;
 }
-
-}  // namespace
 
 std::vector<LineEdit> diffLines(const std::vector<std::string_view>& oldLines,
                                 const std::vector<std::string_view>& newLines) {

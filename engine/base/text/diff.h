@@ -18,6 +18,9 @@ struct LineEdit {
   bool operator==(const LineEdit&) const = default;
 };
 
+// Without their line feeds, nor a carriage return before one. No empty last line.
+std::vector<std::string_view> splitLines(std::string_view text);
+
 // The shortest way, unless it takes more than 2000 changes: then everything between the common beginning and
 // end is removed and added.
 std::vector<LineEdit> diffLines(const std::vector<std::string_view>& oldLines,
