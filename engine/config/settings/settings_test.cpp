@@ -99,7 +99,7 @@ TEST(LoadSettings, BadFilesAreToldAndDoWithout) {
       {large, "~/.tarv/settings.json is ignored: it is too large to read"},
       {"[]", unread + "it must hold one JSON object" + asks},
       {"{\"theme\": \"dark\",\n \"effort\" \"low\"}",
-       unread + "its JSON has a mistake at line 2, column 12" + asks},
+       unread + "its JSON has a mistake at line 2, column 11" + asks},
       {R"({"theme": "dark")", unread + "its JSON has a mistake at line 1, column 17" + asks},
       {"{\"theme\": \"\xff\"}", unread + "it is not UTF-8 text" + asks},
       {std::string(100000 / 2, '['), unread + "its JSON is nested too deep" + asks},
