@@ -86,7 +86,7 @@ Result<std::string> Elicitations::ask(const Elicitation& asked, const CallContro
   return answer;
 }
 
-// LATER: the content of a form is checked against its schema by the MCP client.
+// Whether the content of a form fits it is for the caller to see.
 Result<std::string> Elicitations::takeAnswer(const Elicitation& asked, const json::Value& answer,
                                              std::string_view clientId) {
   const std::string_view action = json::textMember(answer, "action");

@@ -4,6 +4,7 @@
 #include "engine/base/files/home.h"
 #include "engine/commands/status_report.h"
 #include "engine/config/connections/gateway_endpoint.h"
+#include "engine/mcp/config/load.h"
 
 namespace tarv {
 namespace {
@@ -43,6 +44,7 @@ Result<int> runStatus(const CommandCall& call) {
       .home = settings.userHome ? std::optional(resolveHomeFolder(*settings.userHome)) : std::nullopt,
       .agentStepLimit = settings.maxAgentSteps,
       .ultrafast = settings.ultrafastMode,
+      .mcp = mcp_config::load({.userHome = settings.userHome, .workspace = settings.workspace}),
   };
   TRY(call.out.write(*json ? status::reportJson(report) : status::reportText(report)));
   return commands::succeeded;

@@ -1,5 +1,7 @@
 #include "engine/commands/status_report.h"
 
+#include "engine/commands/status_mcp.h"
+
 #include <fmt/format.h>
 
 #include <vector>
@@ -102,7 +104,7 @@ std::string reportText(const StatusReport& report) {
   lines.add("session_permission_grants", "0");
   lines.add("agent_step_limit", std::to_string(report.agentStepLimit));
   lines.flag("ultrafast_requested", report.ultrafast);
-  return lines.take();
+  return lines.take() + mcpText(report.mcp);
 }
 
 std::string reportJson(const StatusReport& report) {
@@ -131,7 +133,8 @@ std::string reportJson(const StatusReport& report) {
   out.member("workspace", report.workspace).member("tarv_home", report.home);
   out.member("history_turns", 0).member("session_permission_grants", 0);
   out.member("agent_step_limit", report.agentStepLimit).member("ultrafast_requested", report.ultrafast);
-  // LATER: the state of the MCP servers and of the hooks.
+  out.key("mcp").raw(mcpJson(report.mcp));
+  // LATER: the state of the hooks.
   out.key("hooks").null().endObject();
   return line += '\n';
 }

@@ -6,6 +6,7 @@
 
 #include "engine/auth/status.h"
 #include "engine/config/settings/settings_object.h"
+#include "engine/mcp/config/file.h"
 
 namespace tarv {
 
@@ -21,6 +22,7 @@ struct StatusReport {
   std::optional<std::string> home;
   std::uint64_t agentStepLimit = 0;
   bool ultrafast = false;
+  McpConfig mcp;
 };
 
 namespace status {

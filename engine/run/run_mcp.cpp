@@ -37,12 +37,16 @@ std::string_view declinedBecause(Error error) {
     case PresentationLimitExceeded:
       return "the form is larger than tarv can show";
     case InvalidAnswer:
+    case InvalidResponse:
     case InvalidInputResponses:
       return "the answers did not fit the form";
     case InvalidRequest:
     case InvalidSchema:
+    case UnsupportedSchema:
       return "tarv can't show the form: it is invalid, has a field type tarv doesn't support, or asks for a "
              "secret";
+    case RetryLimitExceeded:
+      return "the answers did not fit the form after several tries";
     case SecretField:
       return "the form asks for a secret, which tarv never takes in a form";
     case BrowserOpenFailed:

@@ -116,20 +116,24 @@ TEST(Mcp, AnEditorBringsServersAndAnswersTheirQuestions) {
   client.open();
   const std::int64_t prompt = client.request("session/prompt", client.prompt("Ask me my name."));
   std::string question;
+  int questions = 0;
   for (;;) {
     const json::Value message = client.next();
     ASSERT_FALSE(message.isNull());
     const json::Value* id = message.find("id");
     if (text(message, "method") == "elicitation/create") {
       question = text(*message.find("params"), "message");
-      client.send(fmt::format(
-          R"({{"jsonrpc":"2.0","id":{},"result":{{"action":"accept","content":{{"name":"Ada"}}}}}})",
-          json::toText(*id)));
+      // An answer that doesn't fit the form is asked for again.
+      const std::string name = ++questions == 1 ? "5" : "\"Ada\"";
+      client.send(
+          fmt::format(R"({{"jsonrpc":"2.0","id":{},"result":{{"action":"accept","content":{{"name":{}}}}}}})",
+                      json::toText(*id), name));
     } else if (!message.find("method") && id && id->integer() == prompt) {
       break;
     }
   }
   EXPECT_THAT(question, HasSubstr("Which name?"));
+  EXPECT_EQ(questions, 2);
   EXPECT_THAT(model.request(0).body, HasSubstr("mcp_mine_ask"));
   EXPECT_THAT(model.request(1).toolResult(), HasSubstr("Ada"));
   EXPECT_EQ(client.end(), 0);
@@ -148,6 +152,19 @@ TEST(Mcp, ACommandOfTheAgentUsesTheSessionsTools) {
   EXPECT_THAT(model.request(1).toolResult(),
               AllOf(HasSubstr("mcp_things_echo\\t"), HasSubstr("hello"), HasSubstr("count?: integer"),
                     HasSubstr("read_file is a built-in tool")));
+}
+
+TEST(Mcp, StatusListsTheServers) {
+  Tarv tarv;
+  configure(tarv);
+  EXPECT_THAT(
+      tarv.run({"status"}).output,
+      AllOf(HasSubstr("mcp_servers=1 mcp_configuration_issues=0\n"),
+            HasSubstr(
+                "mcp_server=things source=profile scope=profile admission=not_applicable transport=stdio ")));
+  const json::Value status = parsed(tarv.run({"status", "--json"}).output);
+  ASSERT_NE(status.find("mcp"), nullptr);
+  EXPECT_EQ(status.find("mcp")->find("servers")->array()->size(), 1u);
 }
 
 }  // namespace
