@@ -235,6 +235,8 @@ Result<> AskRun::finish(AskResult& result, AskTools& tools, TurnResult turn) {
   }
   result.steps = turn.steps;
   result.usage = turn.usage;
+  for (SubagentUsage& one : runtime_.registry.usage())
+    result.subagents.push_back({std::move(one.id), std::move(one.name), one.usage});
   if (turn.end == TurnEnd::completed && turn.message.empty()) {
     result.finalOutput = std::move(turn.answer);
   } else if (turn.end == TurnEnd::completed) {  // but not the work: the user has read why

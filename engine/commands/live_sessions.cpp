@@ -30,6 +30,7 @@ Result<> readLog(sessions::SessionStore& store, LiveSession& live) {
   const fs::File log = TRY(fs::openFile(*folder, "log.jsonl"));
   const sessions::LoadedLog loaded = TRY(sessions::loadSessionLog(log));
   live.state = loaded.state.openTurn ? State::working : State::idle;
+  live.agents = findLiveAgents(store, live.session.id, loaded.state.children);
   if (const auto& binding = loaded.state.value(sessions::SetKey::prefs)) {
     if (const auto stored = sessions::parseBinding(*binding)) live.model = stored->binding.model.model;
   }
@@ -101,6 +102,7 @@ std::string liveText(std::vector<LiveSession> found, bool all, const std::string
         relativeAge(static_cast<std::int64_t>(session.updatedMs), nowMs), session.id});
     if (all) row.push_back(shortPath(session.workspace, userHome));
     if (differ) row.push_back(live.model == common ? "" : live.model.value_or(""));
+    addAgentRows(rows, live.agents, columns.size());
   }
   std::string out = heading(found, all);
   if (common) {
@@ -123,7 +125,8 @@ std::string liveJson(const std::vector<LiveSession>& found) {
     out.textOrNull("workspace_root", session.workspace).memberOrNull("saved_model", live.model);
     out.member("state", nameOf(live.state)).memberOrNull("pid", live.pid);
     out.member("created_at_ms", session.createdMs).member("updated_at_ms", session.updatedMs);
-    out.key("agents").beginArray().endArray().endObject();  // LATER: a session has subagents
+    writeAgents(out.key("agents"), live.agents);
+    out.endObject();
   }
   out.endArray().endObject();
   return line += '\n';

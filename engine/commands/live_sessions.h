@@ -1,6 +1,7 @@
 // tarv sessions --live: the sessions that a tarv has open now.
 #pragma once
 
+#include "engine/commands/live_agents.h"
 #include "engine/sessions/list.h"
 
 namespace tarv::commands {
@@ -12,6 +13,7 @@ struct LiveSession {
   std::optional<std::string> model;  // that was saved with it
   std::optional<std::uint64_t> pid;
   State state = State::unknown;
+  std::vector<LiveAgent> agents;
 };
 
 // Of all workspaces, or of one; the last used first.

@@ -66,7 +66,8 @@ struct ToolContext {
   std::string agentName;  // of a subagent; empty: the main one
   bool subagent = false;
   CallControl control;
-  CancelToken steering;  // cancelled once the user has written something new: long waits end soon
+  bool userUnanswered = false;  // since the user's last message the model has said nothing
+  CancelToken steering;         // cancelled once the user has written something new: long waits end soon
 
   // Where it works. Paths outside these folders need a permission of their own.
   std::string workspaceRoot;  // absolute; empty: no workspace

@@ -105,6 +105,13 @@ std::vector<SessionGrant> SessionPermissions::grants() const {
   return grants_;
 }
 
+PermissionState SessionPermissions::refusals() const {
+  std::lock_guard lock(mutex_);
+  PermissionState state = stored_;
+  std::erase_if(state.rules, [](const StoredPermission& rule) { return !rule.deny; });
+  return state;
+}
+
 bool SessionPermissions::granted(const Question& question) const {
   std::lock_guard lock(mutex_);
   return std::ranges::any_of(grants_, [&](const SessionGrant& grant) {

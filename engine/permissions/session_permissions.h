@@ -82,6 +82,8 @@ class SessionPermissions {
   // Grants end with this run. Those of an "always" are remembered before the decision is given.
   void remember(const SessionGrant& grant);
   std::vector<SessionGrant> grants() const;
+  // Of the stored answers those that refuse: they hold for subagents, too.
+  PermissionState refusals() const;
 
  private:
   struct Question;

@@ -2,7 +2,10 @@
 
 #include <fmt/format.h>
 
+#include "engine/base/system/trace.h"
 #include "engine/base/text/text.h"
+#include "engine/config/values/value_words.h"
+#include "engine/conversation/images.h"
 #include "engine/run/subagent_conversation.h"
 #include "engine/sessions/log_load.h"
 #include "engine/sessions/store.h"
@@ -50,7 +53,9 @@ std::vector<std::string> modelsLike(const std::vector<ModelEntry>& models, std::
 RunSubagents::RunSubagents(const PromptRun& lead, AgentRuntime& runtime)
     : lead_(lead),
       runtime_(runtime),
-      actions_(runtime, [this](const SubagentRequest& request) { return choose(request); }) {
+      actions_(
+          runtime, [this](const SubagentRequest& request) { return choose(request); },
+          [this](std::string_view text) { return findImages(text); }) {
   if (!lead.session) return;
   runtime.registry.open(*lead.session, *this, lead.base.settings.maxToolResultBytes);
   lead.tools.useSubagents(&actions_);
@@ -67,6 +72,42 @@ std::unique_ptr<SubagentConversation> RunSubagents::open(const SubagentPlan& pla
   return std::make_unique<SubagentRun>(plan, lead_, *this, requests);
 }
 
+void RunSubagents::begin(const UserInput& prompt) {
+  promptImages_ = prompt.images;
+  for (const std::string& notice : runtime_.registry.takeNotices()) {
+    log::trace("subagent", "{}", notice);
+    if (lead_.interactive) lead_.view.notice(notice, NoticeLevel::warning, true);
+  }
+  runtime_.registry.deliverOwed();
+}
+
+// With their bytes: the subagent's session keeps a copy of its own.
+std::vector<ImageEntry> RunSubagents::findImages(std::string_view text) const {
+  constexpr std::string_view opening = "[Image #";
+  std::vector<ImageEntry> found;
+  const auto take = [&](const std::vector<ImageEntry>& images, std::uint64_t id) {
+    const auto image = std::ranges::find(images, id, &ImageEntry::id);
+    if (image == images.end() || std::ranges::find(found, id, &ImageEntry::id) != found.end()) return;
+    auto loaded = images::loadImage(*image, {.cancel = lead_.cancel});
+    if (!loaded) return log::trace("subagent", "event=image_left_out error={}", errorName(loaded.error()));
+    ImageEntry copy = *image;
+    copy.data = std::move(loaded->bytes);
+    copy.blobPath.clear();
+    found.push_back(std::move(copy));
+  };
+  for (std::size_t at = text.find(opening); at != text.npos; at = text.find(opening, at + 1)) {
+    const std::string_view rest = text.substr(at + opening.size());
+    const auto id = values::parseWholeNumber(rest.substr(0, std::min(rest.find(']'), rest.size())));
+    if (!id || !rest.contains(']')) continue;
+    take(promptImages_, *id);
+    for (const ConversationFrame& frame : lead_.history) {
+      if (const UserInput* input = inputOf(frame)) take(input->images, *id);
+    }
+  }
+  return found;
+}
+
+// Without a lock, which the subagent itself may hold.
 Result<SessionBinding> RunSubagents::bindingOf(const std::string& id) {
   sessions::SessionStore store(*lead_.base.settings.userHome);
   const auto folder = TRY(store.sessionFolder(id));
@@ -78,8 +119,24 @@ Result<SessionBinding> RunSubagents::bindingOf(const std::string& id) {
   return TRY(sessions::parseBinding(*stored)).binding;
 }
 
+// Opened as for its next turn, so that one which a crash has cut off counts, too.
+SubagentTurn RunSubagents::readTurn(const std::string& id, const std::string& workId) {
+  const auto session =
+      sessions::Session::open(std::make_shared<sessions::SessionStore>(*lead_.base.settings.userHome), id,
+                              {.host = SessionHost::child, .parent = lead_.session->id()});
+  const auto stored = session ? (*session)->load() : fail(session.error());
+  for (std::size_t at = stored ? stored->history.size() : 0; at > 0; --at) {
+    const ConversationFrame& frame = stored->history[at - 1];
+    const UserInput* prompt = inputOf(frame);
+    if (prompt && prompt->workId == workId) return subagentRun::turnOf(frame);
+  }
+  return {};
+}
+
 Result<PermissionDecision> RunSubagents::decideFor(const PendingApprovals::Entry& request) {
-  return lead_.tools.decideForChild(request.call, request.request);
+  ToolCall call = request.call;
+  call.id = subagentRun::shownCallId(request.agent, call.id);
+  return lead_.tools.decideForChild(call, request.request);
 }
 
 std::string RunSubagents::userRequests() const {

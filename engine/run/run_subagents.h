@@ -14,12 +14,21 @@ class RunSubagents final : public SubagentHost {
 
   std::unique_ptr<SubagentConversation> open(const SubagentPlan& plan, PendingApprovals& requests) override;
   Result<SessionBinding> bindingOf(const std::string& id) override;
+  SubagentTurn readTurn(const std::string& id, const std::string& workId) override;
   Result<PermissionDecision> decideFor(const PendingApprovals::Entry& request) override;
+
+  // Before the first turn.
+  void begin(const UserInput& prompt);
 
   // What the user has asked of the lead; for the subagents' threads.
   std::string userRequests() const;
+  // Of a subagent to the lead; likewise.
+  void tell(const SubagentPlan& from, std::string_view message) const {
+    runtime_.registry.tell(from.id, message);
+  }
 
  private:
+  std::vector<ImageEntry> findImages(std::string_view text) const;
   std::expected<SessionBinding, ToolOutput> choose(const SubagentRequest& request);
 
   const PromptRun& lead_;
@@ -27,6 +36,7 @@ class RunSubagents final : public SubagentHost {
   SubagentActions actions_;
   mutable std::mutex mutex_;  // several calls of the tool may run at once: guards the lead's list of models
   std::string userRequests_;
+  std::vector<ImageEntry> promptImages_;
 };
 
 }  // namespace tarv

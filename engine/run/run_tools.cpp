@@ -182,6 +182,7 @@ Result<ToolRunResult> RunTools::execute(const ToolCall& call, const ToolPermit& 
   context.callId = call.id;
   context.toolName = call.name;
   context.control.cancel = permit.cancel;
+  context.userUnanswered = permit.userUnanswered;
   context.permissionMode = permissionMode();
   context.grants = permit.grants;
   context.maySearch = permissions_.searchFilter(context.permissionMode);

@@ -45,6 +45,8 @@ class RunTools : public TurnTools {
   const SafetyReviewer& reviewer() const { return reviewer_; }
   RunMcp* mcp() const { return mcp_; }  // null without MCP servers
 
+  PermissionState refusals() const { return permissions_.refusals(); }
+
   // While a prompt runs: who carries out the calls of the subagent tool. Null: nobody.
   void useSubagents(SubagentService* service) { context_.subagents = service; }
   void useMonitors(MonitorRegistry* monitors) { context_.monitors = monitors; }

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "engine/agent/context/system_prompt.h"
+#include "engine/agent/subagents/team_note.h"
 #include "engine/agent/turn/turn_host.h"
 #include "engine/agent/turn/turn_start.h"
 #include "engine/base/system/env.h"
@@ -97,6 +98,27 @@ TurnOptions optionsFor(const PromptRun& run, const UserInput& prompt) {
           .subagent = run.subagent};
 }
 
+// Tells the agent of its subagents, too, as they were when the turn began.
+class LeadFacts final : public RunFacts {
+ public:
+  LeadFacts(const PromptRun& run, AgentRegistry& team)
+      : RunFacts(run.base, run.tools, run.interactive, run.cancel), team_(team) {}
+
+  void beginTurn() {
+    const auto team = team_.list();
+    note_ = team ? subagents::teamNote(*team) : std::nullopt;
+  }
+  Result<std::vector<std::string>> runtimeContext() override {
+    std::vector<std::string> texts = TRY(RunFacts::runtimeContext());
+    if (note_) texts.push_back(*note_);
+    return texts;
+  }
+
+ private:
+  AgentRegistry& team_;
+  std::optional<std::string> note_;
+};
+
 // From the user, as far as the run hears them, and from subagents.
 Result<TakenSteering> takeSteering(const PromptRun& run, AgentRuntime& runtime, SteeringBoundary boundary) {
   TakenSteering mail = runtime.worker.takeSteering(boundary);
@@ -151,32 +173,36 @@ TurnResult runTurn(const PromptRun& run, TurnFacts& facts, TurnRequest request) 
 TurnResult answerPrompt(const PromptRun& given, AgentRuntime& runtime, TurnRequest first) {
   PromptRun run = given;
   run.takeSteering = [&](SteeringBoundary boundary) { return takeSteering(given, runtime, boundary); };
-  RunFacts facts(run.base, run.tools, run.interactive, run.cancel);
+  LeadFacts facts(run, runtime.registry);
   RunSubagents subagents(run, runtime);
   RunMonitors monitors(run, runtime);
   TurnResult sum;
   bool begun = false;
   const auto next = [&](TurnRequest request) {
     if (!std::exchange(begun, true)) {
+      subagents.begin(request.prompt);
       first.prompt = std::move(request.prompt);
       first.cancel = std::move(request.cancel);
       request = std::move(first);
     }
+    facts.beginTurn();
     TurnResult turn = runTurn(run, facts, std::move(request));
     turn.usage.add(sum.usage);
     turn.steps += sum.steps;
     sum = std::move(turn);
     return sum.end == TurnEnd::completed;
   };
-  // Between turns the user's words begin one.
-  const auto listen = [&] {
-    if (!given.takeSteering) return;
-    auto said = given.takeSteering(SteeringBoundary::model);
-    for (std::size_t at = 0; said && at < said->items.size(); ++at)
-      (void)runtime.worker.postWork(std::move(said->items[at]));
-  };
+  subagents::BetweenTurns between;
+  if (given.takeSteering) {
+    between.listen = [&] {  // the user's words begin a turn
+      auto said = given.takeSteering(SteeringBoundary::model);
+      for (std::size_t at = 0; said && at < said->items.size(); ++at)
+        (void)runtime.worker.postWork(std::move(said->items[at]));
+    };
+  }
+  if (run.interactive) between.answerRequests = [&] { runtime.registry.answerRequests(); };
   UserInput prompt = std::move(first.prompt);
-  subagents::runToEnd(runtime, std::move(prompt), run.cancel, next, listen);
+  subagents::runToEnd(runtime, std::move(prompt), run.cancel, next, between);
   return sum;
 }
 

@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 
 #include "engine/agent/context/system_prompt.h"
+#include "engine/agent/subagents/reports.h"
+#include "engine/agent/turn/file_touches.h"
 #include "engine/base/secrets/redact.h"
 #include "engine/base/text/utf8.h"
 #include "engine/conversation/prompt_tags.h"
@@ -14,7 +16,8 @@ namespace {
 
 using sessions::ChildOutcome;
 
-// Nobody sees a subagent work. Of what the provider says against it, its parent has to hear.
+// Clients see the tools of a subagent at work; else nobody sees anything. Of what the provider says against
+// it, its parent has to hear.
 class SubagentView final : public TurnView {
  public:
   std::string providerError(int status, std::string_view said, std::optional<CredentialKind>) override {
@@ -24,9 +27,16 @@ class SubagentView final : public TurnView {
     return failure;
   }
   void turnFinished(std::uint64_t, TurnEnd, std::optional<StopReason> reason) override { stop = reason; }
+  void toolEvent(const ToolEvent& event) override {
+    if (show) show(event);
+    if (event.kind != ToolEvent::Kind::ended || event.toolName != "shell" || !tell) return;
+    if (const auto note = subagents::quietNote(event)) tell(*note);
+  }
 
   std::string failure;
   std::optional<StopReason> stop;
+  std::function<void(const std::string&)> tell;  // the parent
+  std::function<void(ToolEvent)> show;           // the client; may be empty
 };
 
 // The provider's list of models is the lead's.
@@ -57,18 +67,26 @@ std::string failureOf(const TurnResult& turn, const SubagentView& view) {
   return failureField("agent_turn_failed", turn.message.empty() ? error : std::string_view(turn.message));
 }
 
+// By the calls themselves: a turn that a crash has ended holds no list of its files.
 std::vector<std::string> changedFiles(const ConversationFrame& turn) {
+  std::vector<FileChange> files;
+  for (const ModelStep& step : recordOf(turn)->steps) {
+    for (const ToolResult& result : step.results) {
+      const auto call = std::ranges::find(step.calls, result.callId, &ToolCall::id);
+      if (call != step.calls.end()) turn::recordFileTouch(files, *call, result.failed, false);
+    }
+  }
   std::vector<std::string> paths;
-  for (const FileChange& file : recordOf(turn)->files) {
-    const bool changed = file.action != FileAction::read && file.action != FileAction::list &&
-                         file.action != FileAction::search && !file.failed;
+  for (const FileChange& file : files) {
+    const bool changed =
+        (file.action == FileAction::write || file.action == FileAction::edit) && !file.failed;
     if (changed && std::ranges::find(paths, file.path) == paths.end()) paths.push_back(file.path);
   }
   return paths;
 }
 
 SubagentTurn ended(TurnResult turn, const SubagentView& view, const ConversationFrame* frame) {
-  SubagentTurn result{.text = std::move(turn.answer)};
+  SubagentTurn result{.text = std::move(turn.answer), .usage = turn.usage};
   if (turn.end == TurnEnd::failed) {
     result.outcome = ChildOutcome::failed;
     result.failure = failureOf(turn, view);
@@ -83,11 +101,24 @@ SubagentTurn ended(TurnResult turn, const SubagentView& view, const Conversation
 
 }  // namespace
 
+std::string subagentRun::shownCallId(std::string_view agent, std::string_view callId) {
+  return fmt::format("subagent:{}:{}", agent, callId);
+}
+
+SubagentTurn subagentRun::turnOf(const ConversationFrame& frame) {
+  SubagentTurn turn;
+  if (const auto* answered = std::get_if<AnsweredTurn>(&frame)) turn.text = answered->assistant;
+  if (const auto* cut = std::get_if<InterruptedTurn>(&frame)) turn.text = cut->assistant.value_or("");
+  if (recordOf(frame)) turn.changedFiles = changedFiles(frame);
+  return turn;
+}
+
 SubagentRun::SubagentRun(const SubagentPlan& plan, const PromptRun& lead, const RunSubagents& team,
                          PendingApprovals& requests)
     : plan_(plan),
       parent_(lead.session->id()),
       lead_(lead.tools),
+      client_(lead.interactive ? &lead.view : nullptr),
       team_(team),
       requests_(requests),
       basePrompt_(lead.system.value_or(prompts::systemPrompt())) {
@@ -134,8 +165,11 @@ Result<> SubagentRun::prepare() {
   }
   if (!tools_) {
     tools_ = std::make_unique<SubagentTools>(
-        RunTools::Setup{
-            .base = base_, .session = session_.get(), .agentName = plan_.name, .mcp = lead_.mcp()},
+        RunTools::Setup{.base = base_,
+                        .session = session_.get(),
+                        .stored = lead_.refusals(),
+                        .agentName = plan_.name,
+                        .mcp = lead_.mcp()},
         lead_, team_, requests_);
   }
   return {};
@@ -145,11 +179,9 @@ std::string SubagentRun::systemPrompt() const {
   std::string prompt = fmt::format(
       "{}\n\n<subagent_role>\nYou are the subagent \"{}\", started by \"main\". When work it gives you ends, "
       "your output reaches it on its own as your report. To message it sooner, for example when the user "
-      "asks "
-      "you to tell main something, call the subagent tool with action \"message\" and agent \"parent\", if "
-      "you have that tool. Your questions go to main, never the user: ask_user_question sends them to it, "
-      "and "
-      "its answer comes back as a message.\n</subagent_role>",
+      "asks you to tell main something, call the subagent tool with action \"message\" and agent "
+      "\"parent\", if you have that tool. Your questions go to main, never the user: ask_user_question "
+      "sends them to it, and its answer comes back as a message.\n</subagent_role>",
       basePrompt_, plan_.name);
   if (!instructions_.empty()) {
     prompt += fmt::format("\n\n<subagent_instructions>\n{}\n</subagent_instructions>",
@@ -166,9 +198,17 @@ SubagentTurn SubagentRun::runTurn(UserInput prompt, const CancelToken& cancel,
   }
   tools_->beginWork(cancel);
   SubagentView view;
+  view.tell = [this](const std::string& message) { team_.tell(plan_, message); };
+  if (client_) {
+    view.show = [this](ToolEvent event) {
+      if (event.kind == ToolEvent::Kind::allEnded) return;
+      event.callId = subagentRun::shownCallId(plan_.name, event.callId);
+      client_->toolEvent(event);
+    };
+  }
   SubagentFacts facts(base_, *tools_, capabilities_, cancel);
   const std::string system = systemPrompt();
-  const std::size_t before = history_.size();
+  const std::string workId = prompt.workId;
   const PromptRun run{.base = base_,
                       .tools = *tools_,
                       .view = view,
@@ -180,7 +220,8 @@ SubagentTurn SubagentRun::runTurn(UserInput prompt, const CancelToken& cancel,
                       .subagent = true,
                       .takeSteering = std::move(takeSteering)};
   TurnResult turn = tarv::runTurn(run, facts, {.prompt = std::move(prompt), .cancel = cancel});
-  return ended(std::move(turn), view, history_.size() > before ? &history_.back() : nullptr);
+  const UserInput* last = history_.empty() ? nullptr : inputOf(history_.back());
+  return ended(std::move(turn), view, last && last->workId == workId ? &history_.back() : nullptr);
 }
 
 }  // namespace tarv

@@ -32,6 +32,13 @@ class SubagentTools final : public RunTools {
   CancelToken cancel_;
 };
 
+namespace subagentRun {
+// What a past turn of a subagent has given.
+SubagentTurn turnOf(const ConversationFrame& frame);
+// By which clients know whose call it is.
+std::string shownCallId(std::string_view agent, std::string_view callId);
+}  // namespace subagentRun
+
 class SubagentRun final : public SubagentConversation {
  public:
   // All but the plan lent.
@@ -50,6 +57,7 @@ class SubagentRun final : public SubagentConversation {
   const SubagentPlan plan_;
   const std::string parent_;  // its session
   RunTools& lead_;
+  TurnView* const client_;  // null: nobody follows its calls
   const RunSubagents& team_;
   PendingApprovals& requests_;
 

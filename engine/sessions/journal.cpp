@@ -137,6 +137,11 @@ SessionLogState SessionJournal::state() const {
   return state_;
 }
 
+void SessionJournal::setReportsFrom(std::optional<LogPosition> position) {
+  std::scoped_lock lock(mutex_);
+  state_.reportsFrom = position;
+}
+
 std::uint64_t SessionJournal::updatedMs() const {
   std::scoped_lock lock(mutex_);
   return updatedMs_;

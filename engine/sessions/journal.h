@@ -68,6 +68,8 @@ class SessionJournal {
   // Whether the session is on the disk.
   bool exists() const;
   SessionLogState state() const;
+  // Kept with the next summary of the log; until then in memory.
+  void setReportsFrom(std::optional<LogPosition> position);
   std::uint64_t updatedMs() const;  // the latest message; 0: none yet
   // SessionClosed when there is nothing to read.
   Result<LogSource> source() const;

@@ -18,6 +18,7 @@
 #include "engine/conversation/usage.h"
 #include "engine/sessions/history_slice.h"
 #include "engine/sessions/journal.h"
+#include "engine/sessions/owed_reports.h"
 #include "engine/sessions/recorded_turn.h"
 #include "engine/sessions/replay.h"
 
@@ -130,6 +131,8 @@ class Session {
   // disk when this returns. See session_tree.h.
   std::vector<ChildRecord> children() const { return journal_->state().children; }
   Result<> recordChildren(std::vector<LogRecord> records);
+  // Whose work has ended without the parent having heard of it.
+  Result<std::vector<OwedReport>> owedReports();
 
   // Texts too long for the model or removed by a compaction, to be read again by name. The first kind is
   // named by its content: "result-<SHA-256>.txt". Errors: BlobTooLarge, BlobNotFound, BlobDamaged,

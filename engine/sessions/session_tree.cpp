@@ -123,7 +123,7 @@ Result<> SessionTreeStore::load() {
     if (tree.nodes.size() == SessionTree::mostNodes) {
       // Nobody goes on with the oldest that has ended.
       const auto ended = std::ranges::find_if(tree.nodes, [](const SessionTreeNode& one) {
-        return !one.active && (one.closeCause || !one.persistent);
+        return !one.active && one.phase == ChildPhase::finished;
       });
       if (ended == tree.nodes.end()) return fail(Error::StateTooLarge);
       tree.nodes.erase(ended);

@@ -154,7 +154,7 @@ void ToolCallUpdates::close(std::string_view callId, ToolCallStatus status, std:
 void ToolCallUpdates::closeOpen(std::string_view text) {
   const std::lock_guard lock(mutex_);
   for (auto& [id, call] : calls_) {
-    if (call.closed || call.failure != Error::None) continue;
+    if (call.closed || call.failure != Error::None || !agentOf(id).empty()) continue;
     flushLocked(id, call);
     closeLocked(call, {.id = id, .status = ToolCallStatus::failed, .text = text});
   }

@@ -47,7 +47,7 @@ class ToolCallUpdates {
   void flushOutput(std::string_view callId);
 
   void close(std::string_view callId, ToolCallStatus status, std::string_view text);
-  // Calls that nobody has reported the end of.
+  // Calls that nobody has reported the end of. Those of subagents may go on.
   void closeOpen(std::string_view text);
 
  private:

@@ -4,7 +4,10 @@
 
 #include <algorithm>
 
+#include "engine/agent/subagents/reports.h"
 #include "engine/base/json/json.h"
+#include "engine/base/text/text.h"
+#include "engine/conversation/prompt_tags.h"
 #include "engine/conversation/tool_arguments.h"
 #include "engine/tools/subagent_titles.h"
 
@@ -66,6 +69,18 @@ std::string summary(const ToolCall& call, std::string_view answer) {
   }
   const bool pending = *ok && flag(*body, "pending") == true;
   return pending ? line(call, {.state = Outcome::State::stillRunning}) : "";
+}
+
+bool userUnanswered(const Conversation& conversation) {
+  for (std::size_t at = conversation.size(); at > 0; --at) {
+    const ModelMessage& message = conversation[at - 1];
+    if (message.role == Role::assistant && !text::isBlank(message.text)) return false;
+    if (message.role == Role::tool && message.text.contains(subagents::answerFirst)) return false;
+    if (message.role != Role::user || message.sealed || message.text.empty()) continue;
+    if (message.steering) return message.text.starts_with("<user_steering>");
+    if (message.origin == MessageOrigin::turnPrompt) return !conversation::isWrappedInput(message.text);
+  }
+  return false;
 }
 
 std::string_view failureWord(std::string_view answer) {

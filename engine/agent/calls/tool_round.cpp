@@ -5,6 +5,7 @@
 #include "engine/agent/calls/call_result.h"
 #include "engine/agent/calls/call_run.h"
 #include "engine/agent/calls/call_targets.h"
+#include "engine/agent/calls/subagent_answers.h"
 #include "engine/agent/turn/turn.h"
 #include "engine/base/system/trace.h"
 #include "engine/conversation/error_body.h"
@@ -108,6 +109,8 @@ Result<> ToolRunner::runGroup(const CallGroup& group, const CancelToken& cancel,
   std::vector<CallOutcome> outcomes(calls.size());
   const auto run = [&](std::size_t at) {
     Admission& admission = admissions[at];
+    if (calls[at].tool && calls[at].tool->kind == ToolKind::subagent && setup_.conversation)
+      admission.permit.userUnanswered = subagentAnswers::userUnanswered(*setup_.conversation);
     outcomes[at] = admission.answer ? std::move(*admission.answer)
                                     : toolCalls::run(setup_.host, calls[at], admission.permit);
   };

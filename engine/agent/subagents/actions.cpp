@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 
 #include "engine/agent/subagents/reports.h"
+#include "engine/agent/subagents/team_note.h"
+#include "engine/base/system/clock.h"
 #include "engine/base/system/trace.h"
 #include "engine/conversation/tool_context.h"
 
@@ -78,12 +80,6 @@ std::string droppedText(std::size_t count) {
 
 }  // namespace
 
-std::string_view subagents::doingText(SubagentState::Doing doing) {
-  constexpr std::string_view texts[] = {"waiting for an approval", "working", "interrupted", "idle",
-                                        "refuses messages until tarv restarts"};
-  return texts[static_cast<std::size_t>(doing)];
-}
-
 Result<ToolOutput> SubagentActions::run(const SubagentRequest& request, const ToolContext& call) {
   switch (request.action) {
     case SubagentAction::message:
@@ -129,6 +125,7 @@ ToolOutput SubagentActions::message(const SubagentRequest& request, const ToolCo
       before && std::ranges::find(*before, request.agent, &SubagentState::name) != before->end();
   const auto sent = lead_.registry.send({.agent = request.agent,
                                          .text = request.message,
+                                         .images = findImages_(request.message),
                                          .instructions = request.instructions,
                                          .report = cadence,
                                          .binding = std::move(*binding),
@@ -184,6 +181,10 @@ Result<ToolOutput> SubagentActions::wait(const ToolContext& call) {
   if (const auto all = lead_.registry.list()) {
     for (const SubagentState& one : *all) names.push_back(one.name);
   }
+  if (call.userUnanswered) {
+    return ok(std::string(subagents::answerFirst) +
+              " Answer the user in text first, then call wait again if you still need a report.");
+  }
   for (;;) {
     TRY(call.control.check());
     const bool expects = lead_.registry.hasActivity();  // first: a subagent speaks before it counts as done
@@ -214,6 +215,10 @@ ToolOutput SubagentActions::status(const std::string& agent) const {
     if (!agent.empty() && one.name != agent) continue;
     if (!text.empty()) text += '\n';
     text += fmt::format("{}: {}", one.name, subagents::doingText(one.doing));
+    if (one.sinceMs != 0) {
+      const std::int64_t seconds = std::max<std::int64_t>(0, clock::nowMs() - one.sinceMs) / 1000;
+      text += " for " + subagents::durationText(static_cast<std::uint64_t>(seconds));
+    }
     if (one.waiting != 0)
       text += fmt::format(", {} waiting message{}", one.waiting, one.waiting == 1 ? "" : "s");
     if (one.lastOutcome) text += fmt::format(", last work {}", subagents::outcomeText(*one.lastOutcome));

@@ -12,9 +12,13 @@ namespace tarv {
 // model.
 using ChooseModel = std::function<std::expected<SessionBinding, ToolOutput>(const SubagentRequest& request)>;
 
+// The images of the agent's conversation that a text names: "[Image #3]".
+using FindImages = std::function<std::vector<ImageEntry>(std::string_view text)>;
+
 class SubagentActions final : public SubagentService {
  public:
-  SubagentActions(AgentRuntime& lead, ChooseModel choose) : lead_(lead), choose_(std::move(choose)) {}
+  SubagentActions(AgentRuntime& lead, ChooseModel choose, FindImages findImages)
+      : lead_(lead), choose_(std::move(choose)), findImages_(std::move(findImages)) {}
 
   Result<ToolOutput> run(const SubagentRequest& request, const ToolContext& call) override;
 
@@ -32,11 +36,7 @@ class SubagentActions final : public SubagentService {
 
   AgentRuntime& lead_;
   const ChooseModel choose_;
+  const FindImages findImages_;
 };
-
-namespace subagents {
-// "working", "waiting for an approval".
-std::string_view doingText(SubagentState::Doing doing);
-}  // namespace subagents
 
 }  // namespace tarv

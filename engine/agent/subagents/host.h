@@ -9,6 +9,7 @@
 
 #include "engine/conversation/provider.h"
 #include "engine/conversation/turn_events.h"
+#include "engine/conversation/usage.h"
 #include "engine/permissions/pending_approvals.h"
 #include "engine/sessions/log_record.h"
 
@@ -25,6 +26,7 @@ struct SubagentTurn {
   std::string text;     // its answer, as far as it came
   std::string failure;  // "provider_http_error: API request failed ..."
   std::vector<std::string> changedFiles;
+  TokenUsage usage;
 };
 
 class SubagentConversation {
@@ -44,8 +46,9 @@ class SubagentHost {
   // `requests` takes what the subagent may not do by itself.
   virtual std::unique_ptr<SubagentConversation> open(const SubagentPlan& plan,
                                                      PendingApprovals& requests) = 0;
-  // The choice that a subagent's session keeps.
+  // Of a subagent's session: the choice that it keeps, and how far a piece of work has come.
   virtual Result<SessionBinding> bindingOf(const std::string& id) = 0;
+  virtual SubagentTurn readTurn(const std::string& id, const std::string& workId) = 0;
   // Whether the agent itself may make a call that a subagent has asked for. May ask the user.
   virtual Result<PermissionDecision> decideFor(const PendingApprovals::Entry& request) = 0;
 };

@@ -3,18 +3,14 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <array>
-#include <system_error>
 
 #include "engine/agent/subagents/reports.h"
-#include "engine/base/digest/base64.h"
-#include "engine/base/system/clock.h"
+#include "engine/agent/subagents/work.h"
 #include "engine/base/system/trace.h"
-#include "native/random.h"
+#include "engine/sessions/session.h"
 
 namespace tarv {
 
-using sessions::ChildOutcome;
 using sessions::ChildPhase;
 using sessions::CloseCause;
 using sessions::SessionTree;
@@ -24,51 +20,8 @@ namespace {
 
 constexpr std::size_t mostUnread = 64;
 
-std::string randomId() {
-  std::string id;
-  do {
-    std::array<unsigned char, 9> random;
-    native::randomBytes(random);
-    id = base64::encodeUrl({reinterpret_cast<const char*>(random.data()), random.size()});
-  } while (id[0] == '-');
-  return id;
-}
-
 bool isOpen(const SessionTreeNode& node) {
   return node.persistent && node.phase != ChildPhase::finished;
-}
-
-void beginWork(SessionTreeNode& node, std::string text, const digest::Bytes32& fingerprint,
-               PermissionMode mode) {
-  node.active = sessions::AgentMessage{.id = "work-" + randomId(),
-                                       .receiver = node.persistent->agent,
-                                       .text = std::move(text),
-                                       .fingerprint = fingerprint,
-                                       .createdAtMs = clock::nowMs(),
-                                       .permissionMode = mode};
-  node.phase = ChildPhase::running;
-  ++node.workGeneration;
-}
-
-void endWork(SessionTreeNode& node, const SubagentTurn& turn, std::optional<CloseCause> cause) {
-  node.lastWorkId = node.active->id;
-  node.lastRequestFingerprint = node.active->fingerprint;
-  node.lastOutcome = turn.outcome;
-  node.lastFailure = turn.failure.empty() ? std::nullopt : std::optional(turn.failure);
-  node.reportDue = node.report != ReportCadence::never || turn.outcome == ChildOutcome::failed;
-  node.closeCause = cause;
-  node.active.reset();
-  node.phase = ChildPhase::idle;
-}
-
-// Several messages make one piece of work.
-std::string takeMessages(AgentWorker& worker) {
-  std::string text;
-  while (auto message = worker.takeWork()) {
-    if (!text.empty()) text += "\n\n";
-    text += message->text;
-  }
-  return text;
 }
 
 }  // namespace
@@ -80,6 +33,7 @@ AgentRegistry::~AgentRegistry() {
 void AgentRegistry::open(sessions::Session& session, SubagentHost& host, std::size_t reportBytes) {
   const std::lock_guard lock(mutex_);
   tree_.emplace(session);
+  session_ = &session;
   host_ = &host;
   reportBytes_ = reportBytes;
 }
@@ -103,13 +57,13 @@ Result<AgentRegistry::Sent> AgentRegistry::send(SubagentWork work) {
   SessionTree tree = TRY(tree_->snapshot());
   SessionTreeNode* node = openNode(tree, work.agent);
   Agent* agent = node ? find(node->id) : nullptr;
-  if (agent && agent->works) return sendToWorking(*agent, work);
+  if (agent && agent->works) return sendToWorking(*agent, std::move(work));
   if (node && node->active) return fail(Error::ChildUnavailable);  // its end could not be written down
 
   if (!node) {
     if (std::ranges::count_if(tree.nodes, isOpen) >= std::ptrdiff_t{SessionTree::mostNodes})
       return fail(Error::CapacityExceeded);
-    tree.nodes.push_back({.id = randomId(),
+    tree.nodes.push_back({.id = subagents::newId(),
                           .persistent = sessions::PersistentAgent{.agent = work.agent},
                           .report = ReportCadence::final});
     node = &tree.nodes.back();
@@ -122,14 +76,17 @@ Result<AgentRegistry::Sent> AgentRegistry::send(SubagentWork work) {
   }
   if (work.instructions) agent->conversation->instruct(std::move(*work.instructions));
   if (work.report) node->report = work.report;
-  beginWork(*node, work.text, work.fingerprint, work.permissionMode);
-  TRY(tree_->commit(tree));
-  agent->task = std::move(work.text);
+  subagents::beginWork(*node, work.text, work.fingerprint, work.permissionMode);
+  agent->task = {.text = std::move(work.text),
+                 .images = std::move(work.images),
+                 .workId = node->active->id,
+                 .sender = Sender::parent};
+  TRY(tree_->commit(std::move(tree)));
   TRY(start(*agent));
   return Sent::started;
 }
 
-Result<AgentRegistry::Sent> AgentRegistry::sendToWorking(Agent& agent, const SubagentWork& work) {
+Result<AgentRegistry::Sent> AgentRegistry::sendToWorking(Agent& agent, SubagentWork work) {
   if (agent.closing) return fail(Error::AgentEnded);
   if (work.instructions) return fail(Error::ChildBusy);
   if (agent.worker.waitingCount() >= mostUnread) return fail(Error::QueueFull);
@@ -138,96 +95,9 @@ Result<AgentRegistry::Sent> AgentRegistry::sendToWorking(Agent& agent, const Sub
     tree.find(agent.id)->report = work.report;
     TRY(tree_->commit(std::move(tree)));
   }
-  const bool joins = TRY(agent.worker.postWork({.text = work.text, .sender = Sender::parent}));
+  const bool joins = TRY(agent.worker.postWork(
+      {.text = std::move(work.text), .images = std::move(work.images), .sender = Sender::parent}));
   return joins ? Sent::joined : Sent::queued;
-}
-
-Result<> AgentRegistry::start(Agent& agent) {
-  agent.works = true;
-  agent.endedBy.reset();
-  ++agent.turn;
-  try {
-    agent.thread = std::jthread([this, &agent] { serve(agent); });
-    return {};
-  } catch (const std::system_error&) {
-    agent.works = false;
-  }
-  log::trace("agent", "event=start_blocked agent={}", agent.name);
-  SessionTree tree = TRY(tree_->snapshot());
-  SessionTreeNode& node = *tree.find(agent.id);
-  endWork(node, {.outcome = ChildOutcome::failed, .failure = "start_failed: ThreadSpawnFailed"}, {});
-  node.reportDue = false;  // the answer to the call says it
-  TRY(tree_->commit(std::move(tree)));
-  return fail(Error::ThreadSpawnFailed);
-}
-
-void AgentRegistry::serve(Agent& agent) {
-  bool goesOn = true;
-  while (goesOn) {
-    std::uint64_t turn = 0;
-    UserInput prompt{.sender = Sender::parent};
-    {
-      const std::lock_guard lock(mutex_);
-      turn = agent.turn;
-      prompt.text = std::move(agent.task);
-    }
-    const auto cancel = agent.worker.beginProcessing(turn);
-    SubagentTurn ended{.outcome = ChildOutcome::cancelled};
-    if (cancel) {
-      ended = agent.conversation->runTurn(std::move(prompt), *cancel, [&](SteeringBoundary boundary) {
-        return agent.worker.takeSteering(boundary);
-      });
-    }
-    agent.worker.finishTurn();
-    goesOn = settle(agent, std::move(ended));
-  }
-}
-
-// Whether there is more to do. The parent hears of the end before the subagent counts as done.
-bool AgentRegistry::settle(Agent& agent, SubagentTurn turn) {
-  const std::lock_guard lock(mutex_);
-  const auto finish = [&](std::string_view problem) {
-    if (!problem.empty()) log::trace("agent", "event=end_not_kept agent={} error={}", agent.name, problem);
-    agent.works = false;
-    ended_.notify_all();
-    lead_.postWake();
-    return false;
-  };
-  Result<SessionTree> tree = tree_->snapshot();
-  SessionTreeNode* node = tree ? tree->find(agent.id) : nullptr;
-  if (!node || !node->active) return finish(tree ? "no work" : errorName(tree.error()));
-
-  const bool isLast = closed_ || agent.closing;
-  std::string next = isLast ? std::string() : takeMessages(agent.worker);
-  const std::string workId = node->active->id;
-  const digest::Bytes32 fingerprint = node->active->fingerprint;
-  const PermissionMode mode = node->active->permissionMode;
-  endWork(*node, turn, agent.endedBy);
-  log::trace("agent", "event=child_end agent={} child={} outcome={} next_turn={}", agent.name, agent.id,
-             sessions::childOutcomeNames[static_cast<std::size_t>(turn.outcome)], !next.empty());
-  const bool tells = *node->reportDue;
-  if (agent.closing) {
-    node->phase = ChildPhase::finished;
-    node->closedBy = Sender::parent;
-  }
-  if (!next.empty()) beginWork(*node, next, fingerprint, mode);
-  const Result<> kept = tree_->commit(std::move(*tree));
-
-  if (tells && !closed_) {
-    (void)lead_.postWork({.text = subagents::reportText({.agent = agent.name,
-                                                         .childId = agent.id,
-                                                         .workId = workId,
-                                                         .turn = std::move(turn),
-                                                         .cause = agent.endedBy,
-                                                         .staysIdle = next.empty() && !isLast && kept},
-                                                        reportBytes_),
-                          .sender = Sender::child});
-  }
-  if (!kept) return finish(errorName(kept.error()));
-  if (next.empty()) return finish("");
-  agent.task = std::move(next);
-  ++agent.turn;
-  return true;
 }
 
 AgentRegistry::Stopped AgentRegistry::cancel(Agent& agent, std::string_view answerToRequests) {
@@ -297,6 +167,7 @@ Result<std::vector<SubagentState>> AgentRegistry::list() const {
     if (agent && agent->works) {
       state.doing = requests_.waiting(agent->name) ? Doing::awaitsApproval : Doing::working;
       state.waiting = agent->worker.waitingCount();
+      if (node.active) state.sinceMs = node.active->createdAtMs;
     } else if (node.active) {
       state.doing = Doing::stuck;
     } else if (node.phase == ChildPhase::interrupted) {
@@ -318,6 +189,66 @@ Result<std::optional<SessionBinding>> AgentRegistry::bindingOf(std::string_view 
   return TRY(host_->bindingOf(node->id));
 }
 
+void AgentRegistry::deliverOwed() {
+  const std::lock_guard lock(mutex_);
+  if (!tree_) return;
+  const auto owed = session_->owedReports();
+  const auto tree = tree_->snapshot();
+  if (!owed || !tree)
+    return log::trace("subagent", "event=reports_unread error={}",
+                      errorName(owed ? tree.error() : owed.error()));
+  for (const sessions::OwedReport& report : *owed) {
+    const SessionTreeNode* node = tree->find(report.child);
+    SubagentTurn turn = host_->readTurn(report.child, report.workId);
+    turn.outcome = report.outcome;
+    turn.failure = report.end.failure.value_or("");
+    (void)lead_.postWork({.text = subagents::reportText(
+                              {.agent = node && node->persistent ? node->persistent->agent : report.child,
+                               .childId = report.child,
+                               .workId = report.workId,
+                               .turn = std::move(turn),
+                               .cause = report.end.cause,
+                               .staysIdle = node && isOpen(*node)},
+                              reportBytes_),
+                          .sender = Sender::child});
+  }
+}
+
+std::vector<std::string> AgentRegistry::takeNotices() {
+  constexpr std::size_t most = 5;
+  const std::lock_guard lock(mutex_);
+  std::vector<std::string> notices;
+  if (!tree_) return notices;
+  const std::vector<sessions::UnreadableChild> unread = tree_->takeUnreadable();
+  const std::size_t named = unread.size() <= most ? unread.size() : most - 1;
+  for (std::size_t at = 0; at < named; ++at) {
+    const auto& [id, name] = unread[at];
+    notices.push_back(
+        fmt::format("tarv can't read what this session's log saved for {} ({}), so it left that "
+                    "subagent out. That subagent's own log is still saved.",
+                    name ? "its subagent " + *name : "one of its subagents", id));
+  }
+  if (named < unread.size()) {
+    notices.push_back(
+        fmt::format("tarv can't read what this session's log saved for {} more of its subagents, "
+                    "so it left them out too. Their own logs are still saved.",
+                    unread.size() - named));
+  }
+  return notices;
+}
+
+void AgentRegistry::tell(std::string_view id, std::string_view message) {
+  const std::lock_guard lock(mutex_);
+  const Agent* agent = find(id);
+  if (!agent || agent->closing || closed_) return;
+  (void)lead_.postWork({.text = subagents::messageText(agent->name, id, message), .sender = Sender::child});
+}
+
+std::vector<SubagentUsage> AgentRegistry::usage() const {
+  const std::lock_guard lock(mutex_);
+  return usage_;
+}
+
 bool AgentRegistry::hasActivity() const {
   const std::lock_guard lock(mutex_);
   return std::ranges::any_of(agents_, [](const auto& agent) { return agent->works; });
@@ -333,6 +264,18 @@ bool AgentRegistry::allAwaitApproval() const {
 
 Result<PermissionDecision> AgentRegistry::decideFor(const PendingApprovals::Entry& request) const {
   return host_->decideFor(request);
+}
+
+void AgentRegistry::answerRequests() {
+  std::vector<std::string> names;
+  {
+    const std::lock_guard lock(mutex_);
+    for (const auto& agent : agents_) names.push_back(agent->name);
+  }
+  for (const std::string& name : names) {
+    permissions::approveChild(requests_, name,
+                              [this](const PendingApprovals::Entry& request) { return decideFor(request); });
+  }
 }
 
 void AgentRegistry::announce(const PendingApprovals::Entry& request) {

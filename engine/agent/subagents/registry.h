@@ -19,6 +19,7 @@ namespace tarv {
 struct SubagentWork {
   std::string agent;  // its name
   std::string text;
+  std::vector<ImageEntry> images;
   std::optional<std::string> instructions;
   std::optional<ReportCadence> report;
   SessionBinding binding;  // of a new one
@@ -36,10 +37,17 @@ struct SubagentState {
   };
   std::string name;
   Doing doing = Doing::idle;
-  std::size_t waiting = 0;  // messages that it has not read
+  std::int64_t sinceMs = 0;  // when its work began; 0: it has none
+  std::size_t waiting = 0;   // messages that it has not read
   std::optional<sessions::ChildOutcome> lastOutcome;
   std::optional<ReportCadence> report;
   std::string purpose;  // its latest work in one line; may be empty
+};
+
+struct SubagentUsage {
+  std::string id;
+  std::string name;
+  TokenUsage usage;
 };
 
 class AgentRegistry {
@@ -50,6 +58,11 @@ class AgentRegistry {
 
   // From here on there can be subagents. Both lent until endAll(). Reports are cut to `reportBytes`.
   void open(sessions::Session& session, SubagentHost& host, std::size_t reportBytes);
+
+  // Has the agent hear of work that had ended when tarv stopped, or the run before this one did.
+  void deliverOwed();
+  // Of subagents that the log says nothing sensible about: each is told once.
+  std::vector<std::string> takeNotices();
 
   enum class Sent : std::uint8_t {
     started,  // on work of its own
@@ -75,11 +88,19 @@ class AgentRegistry {
   // The choice that an open subagent works with; nothing when there is none of that name.
   Result<std::optional<SessionBinding>> bindingOf(std::string_view name) const;
 
+  // A subagent has something to say to the agent, beside its report.
+  void tell(std::string_view id, std::string_view message);
+
+  // What the work of this run has cost, in the order in which they first worked.
+  std::vector<SubagentUsage> usage() const;
+
   // Whether any of them works.
   bool hasActivity() const;
   // Requests of subagents for the agent's permission.
   PendingApprovals& requests() { return requests_; }
   Result<PermissionDecision> decideFor(const PendingApprovals::Entry& request) const;
+  // Each gets the answer that the agent would get himself.
+  void answerRequests();
   // Nothing goes on before the agent answers them: every subagent that works waits for that.
   bool allAwaitApproval() const;
 
@@ -96,7 +117,7 @@ class AgentRegistry {
     std::unique_ptr<SubagentConversation> conversation;  // its thread's
     // The registry's lock guards the rest.
     std::optional<SessionBinding> binding;  // of one that was made in this run
-    std::string task;                       // for its next turn
+    UserInput task;                         // for its next turn
     std::uint64_t turn = 0;
     std::uint64_t asked = 0;  // the latest request that the parent was told of
     bool works = false;
@@ -107,9 +128,10 @@ class AgentRegistry {
   using Lock = std::unique_lock<std::mutex>;
 
   Agent* find(std::string_view id) const;
+  void addUsage(const Agent& agent, const TokenUsage& usage);
   // The open subagent of that name; null when there is none.
   sessions::SessionTreeNode* openNode(sessions::SessionTree& tree, std::string_view name) const;
-  Result<Sent> sendToWorking(Agent& agent, const SubagentWork& work);
+  Result<Sent> sendToWorking(Agent& agent, SubagentWork work);
   Result<> start(Agent& agent);
   void serve(Agent& agent);
   bool settle(Agent& agent, SubagentTurn turn);
@@ -118,6 +140,7 @@ class AgentRegistry {
   void announce(const PendingApprovals::Entry& request);
 
   AgentWorker& lead_;
+  sessions::Session* session_ = nullptr;
   SubagentHost* host_ = nullptr;
   std::size_t reportBytes_ = 0;
   std::optional<sessions::SessionTreeStore> mutable tree_;  // none: the run has no subagents
@@ -126,6 +149,7 @@ class AgentRegistry {
   mutable std::mutex mutex_;  // taken before the workers', the requests' and the tree's
   std::condition_variable ended_;
   std::vector<std::unique_ptr<Agent>> agents_;
+  std::vector<SubagentUsage> usage_;
   bool closed_ = false;
 };
 

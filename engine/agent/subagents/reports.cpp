@@ -4,6 +4,7 @@
 
 #include "engine/base/json/json.h"
 #include "engine/base/secrets/redact.h"
+#include "engine/base/text/display_text.h"
 #include "engine/conversation/prompt_tags.h"
 #include "engine/conversation/result_text.h"
 
@@ -80,6 +81,12 @@ std::string block(std::string_view firstLine, const std::string& json) {
 
 }  // namespace
 
+std::string durationText(std::uint64_t seconds) {
+  if (seconds < 60) return fmt::format("{}s", seconds);
+  if (seconds < 3600) return fmt::format("{}m{}s", seconds / 60, seconds % 60);
+  return fmt::format("{}h{}m{}s", seconds / 3600, seconds / 60 % 60, seconds % 60);
+}
+
 std::string_view outcomeText(ChildOutcome outcome) {
   constexpr std::string_view texts[] = {"completed", "failed", "cancelled", "interrupted", "lost"};
   return texts[static_cast<std::size_t>(outcome)];
@@ -114,6 +121,23 @@ std::string messageText(std::string_view agent, std::string_view childId, std::s
       .member("message", message)
       .endObject();
   return block(conversation::subagentMessage, json);
+}
+
+std::optional<std::string> quietNote(const ToolEvent& shellCall) {
+  if (!shellCall.text.contains("\"quiet_notice\"")) return std::nullopt;
+  const auto answer = json::parseObject(shellCall.text);
+  const json::Value* quiet = answer && answer->find("quiet_notice") ? answer->find("quiet_ms") : nullptr;
+  const auto milliseconds = quiet ? quiet->unsignedInteger() : std::nullopt;
+  if (!milliseconds) return std::nullopt;
+  const auto record = json::parseObject(shellCall.commandRecord);
+  const std::string_view run = record ? json::textMember(*record, "command") : "";
+  const std::string command =
+      text::collapseToOneLine(redact::redactSecrets(run.empty() ? shellCall.title : run), 160);
+  return fmt::format(
+      "tarv: my command `{}` has had no output for {}. It may still be working, or it may be hung. Message "
+      "me "
+      "to check on it, or stop me.",
+      command, durationText(*milliseconds / 1000));
 }
 
 std::string approvalNote(const PendingApprovals::Entry& request, std::string_view childId) {

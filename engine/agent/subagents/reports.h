@@ -12,6 +12,13 @@ namespace tarv::subagents {
 // "completed", "cancelled".
 std::string_view outcomeText(sessions::ChildOutcome outcome);
 
+// With which a wait returns at once.
+inline constexpr std::string_view answerFirst =
+    "You have not answered the user's message yet, so wait returned at once.";
+
+// "45s", "2m5s", "1h0m5s".
+std::string durationText(std::uint64_t seconds);
+
 struct EndedWork {
   std::string agent;
   std::string childId;
@@ -26,6 +33,9 @@ std::string reportText(const EndedWork& work, std::size_t cap);
 
 // The subagent waits for a word on this action.
 std::string approvalNote(const PendingApprovals::Entry& request, std::string_view childId);
+// What a subagent tells its parent of a command that still runs and has long said nothing; nothing where
+// there is no need.
+std::optional<std::string> quietNote(const ToolEvent& shellCall);
 // What it says besides.
 std::string messageText(std::string_view agent, std::string_view childId, std::string_view message);
 

@@ -11,14 +11,18 @@ constexpr std::chrono::milliseconds lookAround{50};
 
 // The next piece of work; nothing when the run is over.
 std::optional<UserInput> nextWork(AgentRuntime& runtime, const CancelToken& stop,
-                                  const std::function<void()>& listen) {
+                                  const subagents::BetweenTurns& between) {
   for (;;) {
-    switch (subagents::nextRuntimeEvent(runtime, stop, listen)) {
+    switch (subagents::nextRuntimeEvent(runtime, stop, between.listen)) {
       case RunEvent::work:
         return runtime.worker.takeWork();
       case RunEvent::requests:
-        runtime.registry.requests().refuseAll(
-            "Your parent ended its turn without answering, so this request was refused.");
+        if (between.answerRequests) {
+          between.answerRequests();
+        } else {
+          runtime.registry.requests().refuseAll(
+              "Your parent ended its turn without answering, so this request was refused.");
+        }
         break;
       case RunEvent::idle:
       case RunEvent::stop:
@@ -51,15 +55,14 @@ RunEvent subagents::nextRuntimeEvent(AgentRuntime& runtime, const CancelToken& s
 }
 
 void subagents::runToEnd(AgentRuntime& runtime, UserInput prompt, const CancelToken& stop,
-                         const std::function<bool(TurnRequest)>& runTurn,
-                         const std::function<void()>& listen) {
+                         const std::function<bool(TurnRequest)>& runTurn, const BetweenTurns& between) {
   std::optional<UserInput> work = std::move(prompt);
   for (std::uint64_t turn = 1; work; ++turn) {
     const auto cancel = runtime.worker.beginProcessing(turn);
     if (!cancel) break;
     const bool goesOn = runTurn({.id = turn, .prompt = std::move(*work), .cancel = *cancel});
     runtime.worker.finishTurn();
-    work = goesOn ? nextWork(runtime, stop, listen) : std::nullopt;
+    work = goesOn ? nextWork(runtime, stop, between) : std::nullopt;
   }
   runtime.registry.endAll(stop.cancelled() ? std::optional(sessions::CloseCause::userStop) : std::nullopt);
 }

@@ -41,15 +41,20 @@ enum class RunEvent : std::uint8_t {
 
 namespace subagents {
 
-// Between turns: waits until the agent has something to do. `listen` is called again and again meanwhile, to
-// post what the user says.
+// For a run that the user can speak to while it waits.
+struct BetweenTurns {
+  std::function<void()> listen;          // called again and again: posts what the user says
+  std::function<void()> answerRequests;  // of subagents, which a turn has left open; else they are refused
+};
+
+// Between turns: waits until the agent has something to do.
 RunEvent nextRuntimeEvent(AgentRuntime& runtime, const CancelToken& stop,
                           const std::function<void()>& listen = {});
 
 // A turn for the prompt, then one for each message that comes after it, until all subagents have ended.
-// Requests of theirs that a turn has left open are refused. `runTurn` answers whether the run is to go on.
+// `runTurn` answers whether the run is to go on.
 void runToEnd(AgentRuntime& runtime, UserInput prompt, const CancelToken& stop,
-              const std::function<bool(TurnRequest)>& runTurn, const std::function<void()>& listen = {});
+              const std::function<bool(TurnRequest)>& runTurn, const BetweenTurns& between = {});
 
 }  // namespace subagents
 }  // namespace tarv

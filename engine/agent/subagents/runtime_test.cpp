@@ -69,6 +69,7 @@ class AgentRegistryTest : public testing::Test, protected SubagentHost {
     return std::make_unique<Conversation>(works.at(plan.name));
   }
   Result<SessionBinding> bindingOf(const std::string&) override { return SessionBinding(); }
+  SubagentTurn readTurn(const std::string&, const std::string&) override { return {.text = "stored"}; }
   Result<PermissionDecision> decideFor(const PendingApprovals::Entry&) override {
     return PermissionDecision{};
   }
@@ -157,16 +158,16 @@ TEST_F(AgentRegistryTest, TheUsersWordsBeginATurn) {
   works["slow"] = untilCancelled;
   bool said = false;
   std::vector<std::string> prompts;
-  subagents::runToEnd(
-      *runtime, {.text = "Go"}, run.token(),
-      [&](TurnRequest request) {
-        prompts.push_back(request.prompt.text);
-        if (request.id == 1) return send("slow", "Run").has_value();
-        return false;
-      },
-      [&] {
-        if (!std::exchange(said, true)) (void)runtime->worker.postWork({.text = "Never mind"});
-      });
+  subagents::runToEnd(*runtime, {.text = "Go"}, run.token(),
+                      [&](TurnRequest request) {
+                        prompts.push_back(request.prompt.text);
+                        if (request.id == 1) return send("slow", "Run").has_value();
+                        return false;
+                      },
+                      {.listen = [&] {
+                        if (!std::exchange(said, true))
+                          (void)runtime->worker.postWork({.text = "Never mind"});
+                      }});
   EXPECT_THAT(prompts, ElementsAre("Go", "Never mind"));
 }
 

@@ -16,11 +16,6 @@ constexpr std::string_view greetings =
     "doing|how r u|whats up|what is up|hows it going|how is it going|thanks|thank you|thank you so "
     "much|thx|ty|ok|okay|k|cool|nice|great|awesome|got it|sounds good|makes sense|are you there|u there|you "
     "there|bye|goodbye|see ya|see you|";
-constexpr std::string_view taskWords =
-    "|fix|bug|code|file|files|run|build|test|tests|edit|create|make|write|delete|remove|check|search|read|"
-    "open|install|deploy|git|commit|push|pull|sql|api|app|repo|project|src|crew|folio|browser|screen|click|"
-    "summarize|analyze|explain|refactor|debug|implement|upgrade|update|add|change|help|http|https|www|server|"
-    "database|error|crash|compile|rust|zig|python|react|typescript|script|command|terminal|shell|docker|";
 // Whoever writes one of these has said which language to use.
 constexpr std::string_view languageRequests =
     "|answer in |respond in |reply in |write in |speak in |translate| "
@@ -48,13 +43,6 @@ std::string normalized(std::string_view text) {
   }
   while (out.ends_with(' ')) out.pop_back();
   return out;
-}
-
-bool hasTaskWord(std::string_view text) {
-  while (!text.empty()) {
-    if (contains(taskWords, text::next(text, ' '))) return true;
-  }
-  return false;
 }
 
 std::string_view withoutMarks(std::string_view word) {
@@ -105,10 +93,8 @@ bool isBareGreeting(std::string_view prompt) {
   prompt = text::trim(prompt);
   if (prompt.empty() || prompt.size() > longestGreeting) return false;
   if (prompt.find_first_of("\n#$()/;<=>@[\\]`{|}") != prompt.npos) return false;
-  const std::string text = normalized(prompt);
-  if (contains(greetings, text)) return true;
-  const bool greets = text.starts_with("hi ") || text.starts_with("hey ") || text.starts_with("hello ");
-  return greets && text.size() <= 48 && !hasTaskWord(text);
+  // "Hey, list my todos" asks for something.
+  return contains(greetings, normalized(prompt));
 }
 
 bool readsAsEnglish(std::string_view prompt) {

@@ -6,9 +6,9 @@ namespace tarv::turn {
 namespace {
 
 TEST(PromptChecks, KnowGreetings) {
-  for (const char* text : {"hi", "  Hello! ", "Good-Morning", "what's up?", "hey old friend", "thanks\n"})
+  for (const char* text : {"hi", "  Hello! ", "Good-Morning", "what's up?", "hey there", "thanks\n"})
     EXPECT_TRUE(isBareGreeting(text)) << text;
-  for (const char* text : {"", "hey can you fix this", "hi :)", "hi\nthere", "why?", "thanks, now run it"})
+  for (const char* text : {"", "hey can you fix this", "hey, list my todos", "hi :)", "hi\nthere", "why?", "thanks, now run it"})
     EXPECT_FALSE(isBareGreeting(text)) << text;
 }
 

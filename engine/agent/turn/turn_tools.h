@@ -22,6 +22,7 @@ struct ToolPermit {
   std::vector<SessionGrant> grants;        // given with the decision; the session knows them already
   PreparedFileMutation* change = nullptr;  // of write_file and edit_file: exactly what was agreed to
   CancelToken cancel;                      // the turn's
+  bool userUnanswered = false;             // of calls that may wait for subagents: see ToolContext
   std::optional<UnaskedCommand> unasked;
 };
 

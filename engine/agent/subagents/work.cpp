@@ -1,0 +1,49 @@
+#include "engine/agent/subagents/work.h"
+
+#include <array>
+
+#include "engine/base/digest/base64.h"
+#include "engine/base/system/clock.h"
+#include "native/random.h"
+
+namespace tarv {
+
+using sessions::ChildOutcome;
+using sessions::ChildPhase;
+using sessions::CloseCause;
+using sessions::SessionTreeNode;
+
+std::string subagents::newId() {
+  std::string id;
+  do {
+    std::array<unsigned char, 9> random;
+    native::randomBytes(random);
+    id = base64::encodeUrl({reinterpret_cast<const char*>(random.data()), random.size()});
+  } while (id[0] == '-');
+  return id;
+}
+
+void subagents::beginWork(SessionTreeNode& node, std::string text, const digest::Bytes32& fingerprint,
+                          PermissionMode mode) {
+  node.active = sessions::AgentMessage{.id = "work-" + newId(),
+                                       .receiver = node.persistent->agent,
+                                       .text = std::move(text),
+                                       .fingerprint = fingerprint,
+                                       .createdAtMs = clock::nowMs(),
+                                       .permissionMode = mode};
+  node.phase = ChildPhase::running;
+  ++node.workGeneration;
+}
+
+void subagents::endWork(SessionTreeNode& node, const SubagentTurn& turn, std::optional<CloseCause> cause) {
+  node.lastWorkId = node.active->id;
+  node.lastRequestFingerprint = node.active->fingerprint;
+  node.lastOutcome = turn.outcome;
+  node.lastFailure = turn.failure.empty() ? std::nullopt : std::optional(turn.failure);
+  node.reportDue = node.report != ReportCadence::never || turn.outcome == ChildOutcome::failed;
+  node.closeCause = cause;
+  node.active.reset();
+  node.phase = ChildPhase::idle;
+}
+
+}  // namespace tarv
