@@ -256,10 +256,14 @@ bool AgentRegistry::hasActivity() const {
 
 bool AgentRegistry::allAwaitApproval() const {
   const std::lock_guard lock(mutex_);
-  return std::ranges::all_of(agents_, [this](const auto& agent) {
+  bool anyWaits = false;
+  for (const auto& agent : agents_) {
+    if (!agent->works) continue;
     const auto request = requests_.waiting(agent->name);
-    return !agent->works || (request && request->id == agent->asked);
-  });
+    if (!request || request->id != agent->asked) return false;
+    anyWaits = true;
+  }
+  return anyWaits;
 }
 
 Result<PermissionDecision> AgentRegistry::decideFor(const PendingApprovals::Entry& request) const {

@@ -171,6 +171,14 @@ TEST_F(AgentRegistryTest, TheUsersWordsBeginATurn) {
   EXPECT_THAT(prompts, ElementsAre("Go", "Never mind"));
 }
 
+// A monitor may have something to say, too.
+TEST_F(AgentRegistryTest, WaitsForOthersInPeace) {
+  int looks = 0;
+  runtime->awaits = [&] { return ++looks < 3; };
+  EXPECT_EQ(subagents::nextRuntimeEvent(*runtime, run.token()), RunEvent::idle);
+  EXPECT_EQ(looks, 3);
+}
+
 TEST(SeenNotices, AreShownOnce) {
   SeenNotices notices;
   EXPECT_TRUE(notices.markNoticeSeen("Full access"));
