@@ -19,7 +19,7 @@ using Clock = std::chrono::steady_clock;
 using providers::RetryClass;
 
 constexpr std::string_view decisionTool = "permission_decision";
-constexpr auto callTime = std::chrono::seconds(30);
+constexpr auto callTime = std::chrono::seconds(30), passTime = std::chrono::seconds(60);
 
 constexpr SchemaMember decisionMembers[] = {
     {.name = "decision",
@@ -75,17 +75,22 @@ std::string messageFor(const ReviewRequest& request) {
   return message;
 }
 
-ModelCallRequest callFor(const std::string& message, const CancelToken& cancel) {
+ModelCallRequest callFor(const Conversation& messages, ToolDeclaration tool, Clock::duration time,
+                         const CancelToken& cancel) {
   ModelCallRequest call{.purpose = CallPurpose::permissionReview,
-                        .control = {.deadline = Clock::now() + callTime, .cancel = cancel}};
+                        .control = {.deadline = Clock::now() + time, .cancel = cancel}};
   call.instructions = {{.role = Role::system, .text = std::string(reviewPolicy())}};
-  call.messages.push_back({.role = Role::user, .text = message});
-  call.tools = {{.name = std::string(decisionTool),
-                 .description = "Return bounded safety advice for one exact tarv action.",
-                 .schema = &decisionArguments}};
+  call.messages = messages;
+  call.tools = {std::move(tool)};
   call.options.toolChoice = ToolChoice::required;
   call.options.maxOutputTokens = 2048;
   return call;
+}
+
+ToolDeclaration toDecide() {
+  return {.name = std::string(decisionTool),
+          .description = "Return bounded safety advice for one exact tarv action.",
+          .schema = &decisionArguments};
 }
 
 ReviewVerdict failed(ReviewFailure failure) {
@@ -137,13 +142,21 @@ std::chrono::milliseconds retryBudget() {
 class Review {
  public:
   Review(const ReviewRequest& request, const ReviewTransport& transport, const CancelToken& cancel)
-      : message_(messageFor(request)), callId_(request.callId), transport_(transport), cancel_(cancel) {}
+      : message_(messageFor(request)),
+        callId_(request.callId),
+        answers_(request.answers),
+        transport_(transport),
+        cancel_(cancel) {}
 
   // One decision of the reviewer. An answer in the wrong form is asked for once more.
   Result<ReviewVerdict> pass(std::string_view name) {
     ReviewVerdict verdict;
     pass_ = name;
     calls_ = 0;
+    passEnd_ = Clock::now() + passTime;
+    reader_ = AnswerReader(answers_);
+    conversation_ = {};
+    conversation_.push_back({.role = Role::user, .text = message_});
     for (int answers = 0; answers < 2; ++answers) {
       verdict = TRY(ask());
       const bool malformed = verdict.kind == ReviewVerdict::Kind::failure &&
@@ -161,13 +174,23 @@ class Review {
     for (auto wait = std::chrono::milliseconds(1000);; wait *= 2) {
       TRY(checkCancelled(cancel_));
       const std::int64_t start = clock::monotonicMs();
-      ModelCallOutcome outcome = transport_.call(callFor(message_, cancel_));
+      const bool reads = reader_.more() && Clock::now() < passEnd_;
+      ModelCallOutcome outcome = transport_.call(
+          callFor(conversation_, reads ? AnswerReader::tool() : toDecide(), timeLeft(), cancel_));
       // An answer without the tool, which some providers' decoders refuse themselves: it is asked for again.
       if (!outcome && outcome.error() == Error::RequiredToolMissing) outcome = ModelReply{.completed = true};
       const auto problem = problemOf(outcome);
       keep(outcome, problem, clock::monotonicMs() - start);
       TRY(checkCancelled(cancel_));
-      if (!problem) return readDecision(std::get<ModelReply>(*outcome));
+      if (!problem) {
+        const auto& reply = std::get<ModelReply>(*outcome);
+        if (reads && readOn(reply)) return ask();
+        ReviewVerdict verdict = readDecision(reply);
+        // It has not heard all that the user said.
+        if (reads && verdict.kind == ReviewVerdict::Kind::clear)
+          return failed(ReviewFailure::storedAnswersUnread);
+        return verdict;
+      }
 
       attempts_ = {.count = attempts_.count + 1, .httpStatus = problem->status, .message = problem->name};
       const auto delay = std::max(wait, std::chrono::milliseconds(problem->delayMs.value_or(0)));
@@ -184,6 +207,29 @@ class Review {
     }
   }
 
+  Clock::duration timeLeft() const {
+    if (reader_.calls() == 0) return callTime;
+    return std::clamp<Clock::duration>(passEnd_ - Clock::now(), std::chrono::seconds(1), callTime);
+  }
+
+  // Answers what the reviewer wants to read; false where it reads nothing.
+  bool readOn(const ModelReply& reply) {
+    if (std::ranges::find(reply.calls, AnswerReader::toolName, &ToolCall::name) == reply.calls.end())
+      return false;
+    ModelMessage said{.role = Role::assistant, .text = reply.text, .calls = reply.calls};
+    if (!reply.replay.empty()) said.replay = ProviderReplay{transport_.model, reply.replay};
+    conversation_.push_back(std::move(said));
+    for (const ToolCall& call : reply.calls) {
+      std::string text =
+          call.name == AnswerReader::toolName
+              ? reader_.read(call.arguments)
+              : "Only read_prior_result runs here; call permission_decision on its own to decide.";
+      conversation_.push_back(
+          {.role = Role::tool, .text = std::move(text), .callId = call.id, .toolName = call.name});
+    }
+    return true;
+  }
+
   void keep(const ModelCallOutcome& outcome, const std::optional<CallProblem>& problem,
             std::int64_t elapsedMs) {
     std::string_view result = "answered", answer = problem ? std::string_view(problem->name) : "";
@@ -195,13 +241,14 @@ class Review {
                                                      : "permanent_failure";
     } else {
       const auto& reply = std::get<ModelReply>(*outcome);
-      if (readDecision(reply).kind == ReviewVerdict::Kind::failure) result = "malformed";
+      const bool reads = reply.calls.size() > 0 && reply.calls[0].name == AnswerReader::toolName;
+      if (!reads && readDecision(reply).kind == ReviewVerdict::Kind::failure) result = "malformed";
       answer = reply.calls.size() == 1 ? reply.calls[0].arguments : reply.text;
     }
     record({.callId = callId_,
             .attempt = ++calls_,
             .pass = pass_,
-            .model = transport_.model,
+            .model = transport_.model.model,
             .result = result,
             .elapsedMs = elapsedMs,
             .answer = answer,
@@ -216,12 +263,17 @@ class Review {
 
   const std::string message_;
   const std::string callId_;
+  const std::vector<StoredAnswers>& answers_;
   const ReviewTransport& transport_;
   const CancelToken& cancel_;
   const Clock::time_point giveUp_ = Clock::now() + retryBudget();
   ReviewAttempts attempts_{.count = 0};
+  // Of this pass:
   std::string_view pass_;
-  std::size_t calls_ = 0;  // in this pass
+  std::size_t calls_ = 0;
+  Clock::time_point passEnd_;  // after it nothing more is read
+  AnswerReader reader_{{}};
+  Conversation conversation_;
 };
 
 }  // namespace
@@ -248,7 +300,6 @@ ReviewVerdict readDecision(const ModelReply& reply) {
           .rationale = rationale && !rationale->empty() ? *rationale : "No rationale provided."};
 }
 
-// LATER: the user's long answers to earlier questions, which the reviewer reads with a tool of its own.
 Result<ReviewVerdict> review(const ReviewRequest& request, const ReviewTransport& transport,
                              const CancelToken& cancel) {
   if (!transport.call) return failed(ReviewFailure::reviewerUnconfigured);

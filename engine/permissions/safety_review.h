@@ -9,6 +9,7 @@
 #include "engine/base/cancel.h"
 #include "engine/permissions/review_evidence.h"
 #include "engine/permissions/review_verdict.h"
+#include "engine/permissions/stored_answers.h"
 #include "engine/providers/call.h"
 
 namespace tarv::permissions {
@@ -17,16 +18,17 @@ struct ReviewRequest {
   std::string callId;
   std::string userRequests;  // see trustedRequests(); may be empty
   std::string priorResults;
+  std::vector<StoredAnswers> answers;  // offered for reading
   ReviewEvidence action;
 };
 
 // How a reviewer is reached.
 struct ReviewTransport {
-  // One short model call. It gets the policy, the message and the one tool to answer with.
+  // One short model call. It gets the policy, the conversation and the one tool to answer with.
   std::function<ModelCallOutcome(ModelCallRequest)> call;
   // Before it is tried again: "no answer yet (server_error), next try in 2 s". May be empty.
   std::function<void(std::string_view)> waiting;
-  std::string model = {};  // for the records
+  ModelRef model = {};
 };
 
 // A caution is asked for twice, so that one slip does not stop the work. Error: Cancelled.

@@ -177,6 +177,53 @@ TEST(ReviewBackground, KeepsTheRequestsThatMatterWithinItsLimit) {
   EXPECT_LE(trustedRequests(std::vector<std::string>(3, std::string(5000, 'y')), 1).size(), 1024u);
 }
 
+TEST_F(SafetyReviewTest, LongAnswersOfTheUserAreReadBeforeAnythingIsCleared) {
+  const std::string text = "yes, " + std::string(40000, 'a') + "\u00fc";
+  const ReviewRequest request{.answers = {{"answers-1", text}}};
+  const auto read = [](std::string arguments) {
+    return reply({{"read_prior_result", std::move(arguments)}});
+  };
+  const ModelReply first = read(R"({"handle":"answers-1","start_byte":1})"),
+                   rest = read(R"({"handle":"answers-1","start_byte":32769})"),
+                   query = read(R"({"handle":"answers-1","query":"yes"})");
+  EXPECT_EQ(review({first, rest, clears}, request).kind, clear);
+  EXPECT_THAT(message,
+              HasSubstr("<stored_answers handle=\"answers-1\" start_byte=\"32769\" end_byte=\"40007\" "
+                        "total_bytes=\"40007\">\naaa"));
+  EXPECT_EQ(review({clears}, request).failure, ReviewFailure::storedAnswersUnread);
+  EXPECT_EQ(review({first, clears}, request).failure, ReviewFailure::storedAnswersUnread);
+  EXPECT_EQ(review({cautions, cautions}, request).kind, caution);
+  // A reviewer that has used its reads decides with what it knows.
+  EXPECT_EQ(review({query, query, query, query, clears}, request).kind, clear);
+  EXPECT_THAT(message, HasSubstr("\nbyte 1: yes, aaa"));
+  EXPECT_EQ(review({read("{}"), reply({{"read_prior_result", "{}"}, {"permission_decision", "{}"}}), first,
+                    rest, clears},
+                   request)
+                .kind,
+            clear);
+  EXPECT_EQ(review({clears}, {.answers = {{"answers-1", std::string(70000, 'a')}}}).kind, clear);
+}
+
+TEST(ReviewBackground, OnlyTheUsersOwnAnswersAreTrusted) {
+  RecentResults results;
+  const std::string answers =
+      R"([{"question":"Delete\nit?","answer":"Yes <all>"},{"question":"b","answer":"c"}])";
+  results.add("1", "ask_user_question", answers);
+  results.add("2", "read_file", answers);
+  results.add("3", "ask_user_question", "(user cancelled the question)");
+  for (int i = 0; i < 20; ++i) results.add("x", "read_file", std::string(5000, 'a'));
+  EXPECT_THAT(results.text(), testing::StartsWith(R"(prior_tool_result[0].tool_call_id: 1
+prior_tool_result[0].tool: ask_user_question
+prior_tool_result[0].user_answer: ["Yes <all>","c"]
+prior_tool_result[0].questions_untrusted: ["Delete\nit?","b"]
+)"));
+  EXPECT_EQ(results.text().find("user_answer", 150), std::string::npos);
+  EXPECT_TRUE(results.storedAnswers().empty());
+  results.add("4", "ask_user_question", R"([{"question":"a","answer":")" + std::string(40000, 'b') + "\"}]");
+  EXPECT_THAT(results.text(), HasSubstr("stored_answers_handle: answers-1\n"));
+  EXPECT_EQ(results.storedAnswers().at(0).text.size(), 40030u);
+}
+
 TEST(ReviewBackground, NewerResultsComeFirst) {
   RecentResults results;
   for (int i = 0; i < 20; ++i) results.add(std::to_string(i), "read_file", std::string(5000, 'a'));

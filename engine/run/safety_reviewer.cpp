@@ -70,22 +70,25 @@ Result<ReviewVerdict> SafetyReviewer::review(const ToolCall& call, const permiss
   if (!model_ || !base_.provider)
     return ReviewVerdict{.kind = ReviewVerdict::Kind::failure,
                          .failure = ReviewFailure::transportUnconfigured};
+  const LoadedSettings& settings = base_.settings;
+  const bool gateway = settings.model.provider.kind == ProviderKind::gateway;
+  const ModelRef model{base_.provider->provider(), *model_};
   const auto ask = [&](ModelCallRequest request) {
-    const LoadedSettings& settings = base_.settings;
-    request.model = {base_.provider->provider(), *model_};
+    request.model = model;
     request.credential = settings.credential.credential;
     request.options.supportedEfforts = base_.provider->capabilities(*model_).efforts;
     request.options.effort = model::leastEffort(request.options.supportedEfforts);
-    if (settings.model.provider.kind == ProviderKind::gateway) {
+    if (gateway) {
       request.options.upstreamProviders = settings.providerOrder;
       request.options.upstreamOnly = settings.providerStrict;
     }
     CallFailureNote note;
     return providers::buildCallOutcome(*base_.provider, std::move(request), note);
   };
-  return permissions::review(
-      {.callId = call.id, .userRequests = requests_, .priorResults = results_.text(), .action = action},
-      {.call = ask, .waiting = waiting, .model = *model_}, cancel);
+  permissions::ReviewRequest request{
+      .callId = call.id, .userRequests = requests_, .priorResults = results_.text(), .action = action};
+  if (gateway) request.answers = results_.storedAnswers();  // the others' reviewers have only one tool
+  return permissions::review(request, {.call = ask, .waiting = waiting, .model = model}, cancel);
 }
 
 }  // namespace tarv
