@@ -7,6 +7,9 @@
 namespace tarv::code_tools {
 
 ParsedCall parseDiffFiles(ToolContext& context, std::string_view arguments);
+ParsedCall parseFileOutline(ToolContext& context, std::string_view arguments);
+ParsedCall parseFindSymbol(ToolContext& context, std::string_view arguments);
+ParsedCall parseGitHistory(ToolContext& context, std::string_view arguments);
 ParsedCall parseJsonQuery(ToolContext& context, std::string_view arguments);
 ParsedCall parseUpdatePlan(ToolContext& context, std::string_view arguments);
 
@@ -36,8 +39,37 @@ inline constexpr ToolDef jsonQueryRow{
     .subjectKind = SubjectKind::readPath,
     .parse = parseJsonQuery,
 };
+inline constexpr ToolDef fileOutlineRow{
+    .text = &toolTexts::fileOutline,
+    .subjectLabel = "file",
+    .present = "Outlining",
+    .past = "Outlined",
+    .summaryField = SummaryField::path,
+    .subjectKind = SubjectKind::readPath,
+    .parse = parseFileOutline,
+};
+inline constexpr ToolDef findSymbolRow{
+    .text = &toolTexts::findSymbol,
+    .subjectLabel = "symbol",
+    .present = "Finding",
+    .past = "Found",
+    .kind = ToolKind::search,
+    .summaryField = SummaryField::name,
+    .subjectKind = SubjectKind::searchRoot,
+    .parse = parseFindSymbol,
+};
+inline constexpr ToolDef gitHistoryRow{
+    .text = &toolTexts::gitHistory,
+    .subjectLabel = "workspace",
+    .present = "Reading history of",
+    .past = "Read history of",
+    .summaryField = SummaryField::path,
+    .subjectKind = SubjectKind::readPath,
+    .parse = parseGitHistory,
+};
 
 // All of them, in the order of the tool table.
-inline constexpr ToolDef rows[] = {updatePlanRow, diffFilesRow, jsonQueryRow};
+inline constexpr ToolDef rows[] = {fileOutlineRow, jsonQueryRow,  diffFilesRow,
+                                   updatePlanRow,  findSymbolRow, gitHistoryRow};
 
 }  // namespace tarv::code_tools

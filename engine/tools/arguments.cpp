@@ -62,6 +62,17 @@ std::optional<std::uint64_t> Arguments::integer(std::string_view name, std::int6
   return std::nullopt;
 }
 
+std::optional<std::uint64_t> Arguments::count(std::string_view name, std::int64_t minimum) {
+  const json::Value* value = find(name);
+  if (!value || value->isNull()) return std::nullopt;
+  const auto number = value->integer();
+  if (number && *number >= minimum) return static_cast<std::uint64_t>(*number);
+  refuseField(name, !number        ? "must be an integer"
+                    : minimum == 0 ? "must not be negative"
+                                   : fmt::format("must be at least {}", minimum));
+  return std::nullopt;
+}
+
 void Arguments::refuse(std::string_view mistake) {
   if (mistake_.empty()) mistake_ = fmt::format("{} {}", tool_, mistake);
 }

@@ -30,6 +30,8 @@ class Arguments {
   // Null is a mistake unless it may stand for "absent".
   bool flag(std::string_view name, bool nullIsAbsent = false) { return flagOf(object_, name, nullIsAbsent); }
   std::optional<std::uint64_t> integer(std::string_view name, std::int64_t minimum);
+  // The same where null counts as absent, and a number that is too small is told from what is no integer.
+  std::optional<std::uint64_t> count(std::string_view name, std::int64_t minimum);
 
   // The same of an object within the arguments.
   std::string textOf(const json::Value& object, std::string_view name);

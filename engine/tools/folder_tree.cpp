@@ -68,7 +68,7 @@ class TreeWriter {
 class FolderTree : public ToolRequest {
  public:
   std::string path;
-  std::uint64_t depth = 2;
+  std::uint64_t depth = 0;
 
   Result<ToolOutput> run(ToolContext& context) override {
     auto folder = toolPaths::resolve(context, tool, path);
@@ -104,16 +104,11 @@ class FolderTree : public ToolRequest {
 }  // namespace
 
 ParsedCall tools::parseFolderTree(ToolContext&, std::string_view text) {
-  constexpr std::int64_t deepest = 8;
+  constexpr std::uint64_t deepest = 8;
   Arguments arguments(tool, text);
   auto request = std::make_unique<FolderTree>();
   request->path = arguments.optionalText("path").value_or(".");
-  if (const json::Value* depth = arguments.find("depth"); depth && !depth->isNull()) {
-    const auto number = depth->integer();
-    if (!number) arguments.refuseField("depth", "must be an integer");
-    if (number && *number < 1) arguments.refuseField("depth", "must be at least 1");
-    request->depth = static_cast<std::uint64_t>(std::clamp<std::int64_t>(number.value_or(1), 1, deepest));
-  }
+  request->depth = std::min<std::uint64_t>(arguments.count("depth", 1).value_or(2), deepest);
   return arguments.answer(std::move(request));
 }
 
