@@ -105,6 +105,8 @@ struct ToolContext {
   // What the session has saved under a name; BlobNotFound when there is no such thing. Empty: it saves
   // nothing.
   std::function<Result<std::string>(std::string_view name)> readSaved;
+  // The names of what compactions have saved.
+  std::function<std::vector<std::string>()> savedNames;
 
   // Null where the run has none.
   ReadRegistry* reads = nullptr;

@@ -94,6 +94,7 @@ RunTools::RunTools(const Setup& setup)
     context_.sessionId = session->id();
     context_.sessionFolder = session->toolFolder();
     context_.readSaved = [session](std::string_view name) { return session->readSaved(name); };
+    context_.savedNames = [session] { return session->savedNames(); };
   }
 }
 

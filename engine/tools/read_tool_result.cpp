@@ -10,6 +10,7 @@
 #include "engine/tools/arguments.h"
 #include "engine/tools/result_handles.h"
 #include "engine/tools/rows.h"
+#include "engine/tools/saved_search.h"
 
 namespace tarv {
 namespace {
@@ -46,7 +47,9 @@ std::string matchingLines(std::string_view name, std::string_view content, std::
     const std::string_view line = text::next(content, '\n');
     if (!line.contains(query)) continue;
     out += fmt::format("{}|{}\n", number, line);
-    ++found;
+    if (++found == mostLines || out.size() >= mostBytes)
+      out +=
+          fmt::format("(stopped after {} matches; there may be more from line {} on)\n", found, number + 1);
   }
   if (found == 0) out += "(no matches)\n";
   return out + "</tool_result_query>";
@@ -56,22 +59,17 @@ class ReadToolResult : public ToolRequest {
  public:
   std::string handle;
   std::string query;
+  std::vector<std::string> search;  // for saved turns and calls, in place of a handle
   std::uint64_t startByte = 1;
   std::uint64_t byteCount = defaultBytes;
-  bool search = false;
 
   std::optional<std::string> check(ToolContext&) override {
-    if (search || resultHandles::parse(handle)) return std::nullopt;
+    if (!search.empty() || resultHandles::parse(handle)) return std::nullopt;
     return "read_tool_result field \"handle\" must not be empty";
   }
 
   Result<ToolOutput> run(ToolContext& context) override {
-    if (search && !context.readSaved)
-      return ToolOutput::failure("Nothing is saved: this session has no tool-result store.");
-    // LATER: a search, once compaction saves what it removes.
-    if (search)
-      return ToolOutput::failure(
-          "Searching saved turns, tool calls and earlier compactions is not available yet.");
+    if (!search.empty()) return searchSaved(context);
     const Handle wanted = *resultHandles::parse(handle);
     if (wanted.kind == Handle::Kind::images) return images(context, wanted);
     if (!context.readSaved && context.sessionFolder.empty())
@@ -82,6 +80,30 @@ class ReadToolResult : public ToolRequest {
   }
 
  private:
+  ToolOutput searchSaved(ToolContext& context) const {
+    if (!context.readSaved || !context.savedNames)
+      return ToolOutput::failure("Nothing is saved: this session has no tool-result store.");
+    auto found = findSaved(context);
+    if (found) return ToolOutput::success(std::move(*found));
+    context.displayText = fmt::format("{}.", errorName(found.error()));
+    return ToolOutput::failure(fmt::format(
+        "Searching saved turns, tool calls and earlier compactions failed: {}", errorName(found.error())));
+  }
+
+  Result<std::string> findSaved(const ToolContext& context) const {
+    std::vector<savedSearch::SavedRecord> records;
+    for (const std::string& name : context.savedNames()) {
+      const auto id = resultHandles::parseRecordName(name);
+      if (!id || id->kind == resultHandles::RecordKind::turnPart) continue;
+      auto text = context.readSaved(name);
+      if (text)
+        records.push_back({*id, std::move(*text)});
+      else if (text.error() != Error::BlobNotFound)
+        return fail(text.error());
+    }
+    return savedSearch::search(records, search);
+  }
+
   Result<std::string> read(const ToolContext& context, const Handle& wanted) const {
     const std::string_view sought = text::trim(query);
     if (!query.empty() && sought.empty()) return fail(Error::InvalidQuery);
@@ -134,13 +156,15 @@ class ReadToolResult : public ToolRequest {
   }
 };
 
-// One to three phrases.
-bool isSearch(const json::Value& value) {
-  const auto isPhrase = [](const json::Value& one) {
-    return one.string() && !text::trim(*one.string()).empty();
-  };
-  const json::Array* list = value.array();
-  return list ? !list->empty() && list->size() <= 3 && std::ranges::all_of(*list, isPhrase) : isPhrase(value);
+// One to three phrases; empty when they are anything else.
+std::vector<std::string> phrasesIn(const json::Value& value) {
+  std::vector<std::string> phrases;
+  const json::Array one{value};
+  for (const json::Value& phrase : value.array() ? *value.array() : one) {
+    if (!phrase.string() || text::trim(*phrase.string()).empty()) return {};
+    phrases.push_back(*phrase.string());
+  }
+  return phrases.size() <= 3 ? phrases : std::vector<std::string>();
 }
 
 }  // namespace
@@ -155,8 +179,8 @@ ParsedCall tools::parseReadToolResult(ToolContext&, std::string_view text) {
           ToolOutput::failure("read_tool_result: search finds saved turns and takes no handle; to find text "
                               "in this handle's output, pass query instead"));
     }
-    if (!isSearch(*search)) arguments.refuseField("search", "must be 1 to 3 non-empty strings");
-    request->search = true;
+    request->search = phrasesIn(*search);
+    if (request->search.empty()) arguments.refuseField("search", "must be 1 to 3 non-empty strings");
     return arguments.answer(std::move(request));
   }
   request->handle = arguments.text("handle");
