@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "engine/acp/tool_identities.h"
+#include "engine/agent/model/cache_warmer.h"
 #include "engine/agent/model/provider_memory.h"
 #include "engine/agent/model/title.h"
 #include "engine/agent/subagents/runtime.h"
@@ -38,6 +39,7 @@ struct AcpSession : RunBase {
   bool restarted = false;           // tarv has stopped since its last turn
   std::unique_ptr<RunTools> tools;  // from the first prompt on
   ProviderMemory memory;
+  CacheWarmer warmer;
 
   TokenUsage usage;                            // of all its turns since it was opened
   std::optional<std::uint64_t> contextTokens;  // that the last request took

@@ -109,46 +109,88 @@ std::optional<ToolboxMenu> menuOf(const CompactionRequest& request) {
   return request.running ? recordOf(*request.running)->toolboxMenu : std::nullopt;
 }
 
-Result<RetentionPlan> planFor(const CompactionRequest& request, const Room& room) {
-  const RetentionInput input{request.history, request.running, request.model, request.budget.usable};
-  const std::uint64_t budget = room.kept();
-  RetentionPlan plan = planRetention(input, budget);
-  if (removesNothing(plan) && request.budget.required() && budget != 0) {
-    log::trace("context_compaction", "event=retention_forced_zero estimated_tokens={} kept_tokens={}",
-               request.budget.request, budget);
-    plan = planRetention(input, 0);
+class Transaction {
+ public:
+  Transaction(const CompactionRequest& request, RecordStore* store)
+      : request_(request),
+        store_(store),
+        room_(request.budget),
+        input_{request.history, request.running, request.model, request.budget.usable},
+        before_(latestSummary(request.history)) {}
+
+  Result<Compacted> run(const AskForNotes& ask) {
+    RetentionPlan plan = TRY(makePlan());
+    if (request_.askProvider) {
+      const RetentionPlan whole = widenPlan(input_, plan);
+      if (auto block = TRY(request_.askProvider(framesBefore(whole.cut))))
+        return summarizeTurns(whole, nullptr, std::move(block));
+      // The reasoning in turns that stay holds only behind what the model has seen.
+      plan = planRetention(input_, 0);
+    }
+    return summarizeTurns(plan, &ask, {});
   }
-  if (!removesNothing(plan)) return plan;
-  return fail(request.budget.required() ? Error::ContextCapacityExceeded : Error::NothingToCompact);
-}
+
+ private:
+  Result<RetentionPlan> makePlan() const {
+    const CompactionBudget& budget = request_.budget;
+    RetentionPlan plan = planRetention(input_, room_.kept());
+    if (removesNothing(plan) && budget.required()) {
+      log::trace("context_compaction", "event=retention_forced_zero estimated_tokens={} kept_tokens={}",
+                 budget.request, plan.budget);
+      plan = planRetention(input_, 0);
+    }
+    if (!removesNothing(plan)) return plan;
+    return fail(budget.required() ? Error::ContextCapacityExceeded : Error::NothingToCompact);
+  }
+
+  // Nothing when the cut lies within a turn.
+  std::optional<std::size_t> framesBefore(const HistoryPosition& cut) const {
+    if (cut.steps != 0 || cut.steering != 0) return std::nullopt;
+    std::size_t frames = 0;
+    for (std::size_t turns = 0; frames < request_.history.size(); ++frames)
+      if (recordOf(request_.history[frames]) && turns++ == cut.turn) break;
+    return frames;
+  }
+
+  // Without `ask` the provider has made the summary.
+  Result<Compacted> summarizeTurns(const RetentionPlan& plan, const AskForNotes* ask,
+                                   std::optional<ProviderBlock> block) const {
+    const Split split = TRY(splitAt(request_, plan.cut));
+    NotesInput input{
+        .earlier = earlierState(before_, store_),
+        .turns = readTurns(split.removed),
+        .kept = readTurns(split.kept),
+        .lastRuns = plan.cut.steps != 0 || plan.cut.steering != 0,
+        .wanted = ask != nullptr,
+        .options = {.requestLimit = room_.request(), .extraInstructions = request_.extraInstructions},
+        .blockTokens = room_.block(plan.used)};
+    if (request_.inConversation) input.options.conversationRoom = room_.behind();
+    log::trace("context_compaction",
+               "event=started model={} turns={} earlier={} kept_tokens={} kept_used={} compacted_tokens={}",
+               request_.model.model, input.turns.size(), before_ != nullptr, plan.budget, plan.used,
+               input.blockTokens);
+    State state = TRY(summarize(input, ask ? *ask : AskForNotes(), store_));
+    state.runtimeContext = request_.runtimeContext;
+    state.toolboxMenu = menuOf(request_);
+    if (block) block->keptTurns = split.kept.size();
+    state.provider = std::move(block);
+    return Compacted{{.summary = writeState(state),
+                      .removedTurns = plan.cut.turn,
+                      .compactionCount = before_ ? before_->compactionCount + 1 : 1},
+                     plan.cut};
+  }
+
+  const CompactionRequest& request_;
+  RecordStore* const store_;
+  const Room room_;
+  const RetentionInput input_;
+  const CompactedSummary* const before_;
+};
 
 }  // namespace
 
 Result<Compacted> compact(const CompactionRequest& request, const AskForNotes& ask, RecordStore* store) {
-  const Room room(request.budget);
-  const RetentionPlan plan = TRY(planFor(request, room));
-  const Split split = TRY(splitAt(request, plan.cut));
-  const CompactedSummary* before = latestSummary(request.history);
-
-  NotesInput input{
-      .earlier = earlierState(before, store),
-      .turns = readTurns(split.removed),
-      .kept = readTurns(split.kept),
-      .lastRuns = plan.cut.steps != 0 || plan.cut.steering != 0,
-      .options = {.requestLimit = room.request(), .extraInstructions = request.extraInstructions},
-      .blockTokens = room.block(plan.used)};
-  if (request.inConversation) input.options.conversationRoom = room.behind();
-  log::trace("context_compaction",
-             "event=started model={} turns={} earlier={} kept_tokens={} kept_used={} compacted_tokens={}",
-             request.model.model, input.turns.size(), before != nullptr, plan.budget, plan.used,
-             input.blockTokens);
-  State state = TRY(summarize(input, ask, store));
-  state.runtimeContext = request.runtimeContext;
-  state.toolboxMenu = menuOf(request);
-  return Compacted{{.summary = writeState(state),
-                    .removedTurns = plan.cut.turn,
-                    .compactionCount = before ? before->compactionCount + 1 : 1},
-                   plan.cut};
+  return Transaction(request, store).run(ask);
 }
 
 Result<std::vector<ConversationFrame>> compactedHistory(std::span<const ConversationFrame> history,

@@ -19,6 +19,10 @@ struct CompactionBudget {
   bool required() const { return overflow || (usable && *usable < request); }
 };
 
+// Has the provider sum up the conversation's beginning itself: so many frames of the history, or all that was
+// said without a number. Nothing when it doesn't, for whatever reason. Error: Cancelled.
+using AskProvider = std::function<Result<std::optional<ProviderBlock>>(std::optional<std::size_t> frames)>;
+
 struct CompactionRequest {
   std::span<const ConversationFrame> history;  // oldest first
   const ConversationFrame* running = nullptr;  // as far as it has come; null: no turn runs
@@ -27,6 +31,7 @@ struct CompactionRequest {
   bool inConversation = false;              // `ask` can ask behind the conversation, too
   std::string extraInstructions;            // the user's, for this summary
   std::vector<std::string> runtimeContext;  // that the model's instructions hold
+  AskProvider askProvider;                  // empty: it can't
 };
 
 struct Compacted {

@@ -3,7 +3,9 @@
 #include <fmt/format.h>
 
 #include "engine/agent/context/system_prompt.h"
+#include "engine/agent/model/cache_warmer.h"
 #include "engine/agent/subagents/team_note.h"
+#include "engine/agent/turn/compact_session.h"
 #include "engine/agent/turn/turn_host.h"
 #include "engine/agent/turn/turn_start.h"
 #include "engine/base/system/env.h"
@@ -161,6 +163,8 @@ TurnResult runTurn(const PromptRun& run, TurnFacts& facts, TurnRequest request) 
   const TurnOptions options = optionsFor(run, request.prompt);
   request.history = run.history;
   request.memory = &run.memory;
+  request.warmer = run.warmer;
+  if (run.warmer) run.warmer->use(run.base.provider);
   TurnResult turn = turn::startTurn(host, options, std::move(request));
   recorder.finish();
   // The turn has taken the place of the one that it went on with.
@@ -168,6 +172,16 @@ TurnResult runTurn(const PromptRun& run, TurnFacts& facts, TurnRequest request) 
     if (auto loaded = run.session->load()) run.history = std::move(loaded->history);
   }
   return turn;
+}
+
+Result<TokenUsage> compactNow(const PromptRun& run) {
+  if (run.warmer) run.warmer->use(run.base.provider);
+  RunFacts facts(run.base, run.tools, run.interactive, run.cancel);
+  Recorder recorder(run.session, run.history);
+  TurnHost host{run.view, run.tools, recorder, facts, {}};
+  const TurnOptions options = optionsFor(run, {});
+  return turn::compactSession(
+      host, options, {.id = ++lastTurn, .history = run.history, .cancel = run.cancel, .memory = &run.memory});
 }
 
 TurnResult answerPrompt(const PromptRun& given, AgentRuntime& runtime, TurnRequest first) {

@@ -17,6 +17,7 @@ struct PromptRun {
   sessions::Session* session = nullptr;     // null: nothing is saved
   std::vector<ConversationFrame>& history;  // grows with every turn
   ProviderMemory& memory;                   // of the session
+  CacheWarmer* warmer = nullptr;            // likewise; null: the session ends with its turn
   CancelToken cancel;
 
   std::optional<std::string_view> system;     // in place of the built-in prompt
@@ -30,6 +31,9 @@ struct PromptRun {
 
 // One turn, which then stands in the history.
 TurnResult runTurn(const PromptRun& run, TurnFacts& facts, TurnRequest request);
+
+// Sums the conversation up while no turn runs. Errors: those of turn::compactSession.
+Result<TokenUsage> compactNow(const PromptRun& run);
 
 // One turn answers the prompt. More follow only where subagents or monitors have something to say after it:
 // the run ends when none of them works any more. `first` says how the first one begins: its prompt is ready,

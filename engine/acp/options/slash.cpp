@@ -69,10 +69,6 @@ PromptOutcome runCommand(PromptContext& context, const std::string& command) {
   const PromptOutcome cancelled{.stop = StopReason::cancelled};
   if (context.cancel.cancelled()) return cancelled;
   if (isRename(command)) return runRename(context, std::string_view(command).substr(rename.size()));
-  // LATER: sums the conversation up and goes on with the summary.
-  if (command == "/compact")
-    return {.error = RpcError(rpc::invalidRequest, "tarv can't compact a conversation on request yet")};
-
   const auto call = parseSlashCommand(command);
   if (!call) return {.error = RpcError(rpc::invalidParams, "Unknown command")};
   const auto output = slashOutput(context, *call);
@@ -91,6 +87,7 @@ void announceCommands(AcpServer& server) {
   json::JsonWriter out(update);
   out.beginObject().member("sessionUpdate", "available_commands_update");
   out.key("availableCommands").beginArray();
+  writeCommand(out, compactCommand);
   writeCommand(out, renameCommand);
   for (const SlashCommand& command : slashCommands()) {
     if (isAvailable(server, command)) writeCommand(out, command);

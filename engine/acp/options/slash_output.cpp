@@ -19,6 +19,7 @@ std::string helpText(const AcpServer& server) {
   const auto add = [&](const SlashCommand& command) {
     text += fmt::format("{}  {}\n", command.name, command.description);
   };
+  add(compactCommand);
   add(renameCommand);
   for (const SlashCommand& command : slashCommands()) {
     if (isAvailable(server, command)) add(command);

@@ -2,6 +2,7 @@
 
 #include "engine/acp/options/slash.h"
 #include "engine/acp/serve/run_prompt.h"
+#include "engine/acp/serve/run_turn.h"
 
 namespace tarv {
 
@@ -14,8 +15,9 @@ void PromptRunner::start(RpcRequest request, std::optional<std::string> command)
 
 void PromptRunner::run(AcpServer& server, Run& run) {
   PromptContext context{server, *server.session, run.request.id, run.cancel.token()};
-  PromptOutcome outcome =
-      run.command ? acp::runCommand(context, *run.command) : acp::runPrompt(context, run.request.params);
+  PromptOutcome outcome = !run.command                 ? acp::runPrompt(context, run.request.params)
+                          : *run.command == "/compact" ? acp::runCompact(context)
+                                                       : acp::runCommand(context, *run.command);
   const std::vector<QueuedSteering> dropped = server.steering.close();
   {
     // Whoever reads the answer may send the next prompt at once.

@@ -23,6 +23,46 @@ std::expected<void, RpcError> resumeCutOff(AcpSession& session, TurnRequest& fir
   return {};
 }
 
+PromptRun runOf(PromptContext& context, SessionTools& tools, TurnUpdates& updates) {
+  AcpSession& session = context.session;
+  return {.base = session,
+          .tools = tools,
+          .view = updates,
+          .session = session.store.get(),
+          .history = session.stored.history,
+          .memory = session.memory,
+          .warmer = &session.warmer,
+          .cancel = context.cancel,
+          .sessionInstructions = session.clientInstructions,
+          .clientInstructions = context.server.client.instructions,
+          .interactive = true};
+}
+
+RpcError compactRefusal(Error error) {
+  switch (error) {
+    case Error::NothingToCompact:
+      return {rpc::invalidRequest, "No context to compact."};
+    case Error::Cancelled:
+      return {rpc::internalError, "Compaction cancelled. Try /compact again when ready."};
+    case Error::ContextCapacityExceeded:
+      return {rpc::internalError,
+              "Context is too large to compact. Choose a model with a larger context window."};
+    case Error::ContextCompactionUnavailable:
+    case Error::CompactionAuthenticationRejected:
+      return {rpc::internalError, "Compaction was not started. Check authentication and try /compact again."};
+    case Error::FileTooBig:
+    case Error::NoSpaceLeft:
+    case Error::AccessDenied:
+    case Error::ReadOnlyFileSystem:
+    case Error::Io:
+    case Error::SessionPersistenceUncertain:
+      return {rpc::internalError,
+              "Compaction could not confirm saved context. Reopen the session before retrying."};
+    default:
+      return {rpc::internalError, "Compaction failed. Try /compact again."};
+  }
+}
+
 // Of most failures the user has read in the conversation; clients act on these.
 bool isRefusal(const TurnResult& turn) {
   return turn.message.empty() || turn.error == Error::CrashLoop ||
@@ -45,18 +85,8 @@ std::expected<PromptOutcome, RpcError> runTurns(PromptContext& context, ParsedPr
                   .images = std::move(prompt.images),
                   .workId = std::move(prompt.inputId)};
   session.stored.cutOff.reset();
-  const PromptRun run{
-      .base = session,
-      .tools = tools,
-      .view = updates,
-      .session = session.store.get(),
-      .history = session.stored.history,
-      .memory = session.memory,
-      .cancel = context.cancel,
-      .sessionInstructions = session.clientInstructions,
-      .clientInstructions = context.server.client.instructions,
-      .interactive = true,
-      .takeSteering = [&](SteeringBoundary boundary) { return updates.takeSteering(boundary); }};
+  PromptRun run = runOf(context, tools, updates);
+  run.takeSteering = [&](SteeringBoundary boundary) { return updates.takeSteering(boundary); };
   const TurnResult turn = answerPrompt(run, runtime, std::move(first));
 
   PromptOutcome outcome{
@@ -68,6 +98,21 @@ std::expected<PromptOutcome, RpcError> runTurns(PromptContext& context, ParsedPr
     outcome.error = *turn.error;
   (void)tellTitleAndUsage(context);
   return outcome;
+}
+
+PromptOutcome runCompact(PromptContext& context) {
+  if (context.cancel.cancelled()) return {.stop = StopReason::cancelled};
+  AcpSession& session = context.session;
+  if (session.stored.history.empty()) return {.error = compactRefusal(Error::NothingToCompact)};
+  SessionTools& tools = toolsOf(context.server, session);
+  TurnUpdates updates(context, tools.all());
+  const auto usage = compactNow(runOf(context, tools, updates));
+  if (!usage && context.cancel.cancelled()) return {.stop = StopReason::cancelled};
+  if (!usage) return {.error = compactRefusal(usage.error())};
+  session.usage.add(*usage);
+  session.contextTokens = 0;
+  (void)tellTitleAndUsage(context);
+  return {.usage = *usage};
 }
 
 }  // namespace tarv::acp

@@ -7,4 +7,7 @@ namespace tarv::acp {
 
 std::expected<PromptOutcome, RpcError> runTurns(PromptContext& context, ParsedPrompt prompt);
 
+// "/compact"
+PromptOutcome runCompact(PromptContext& context);
+
 }  // namespace tarv::acp

@@ -2,6 +2,8 @@
 
 #include "engine/agent/model/provider_memory.h"
 #include "engine/agent/turn/turn_history.h"
+#include "engine/compaction/request_history.h"
+#include "engine/providers/model_ids.h"
 
 namespace tarv {
 namespace {
@@ -23,6 +25,16 @@ std::uint64_t fixedWords(const ProviderBackend& provider, ModelCallRequest reque
 std::size_t countTurns(std::span<const ConversationFrame> frames) {
   return static_cast<std::size_t>(
       std::ranges::count_if(frames, [](const auto& frame) { return recordOf(frame); }));
+}
+
+// How many messages of the conversation stand for its first frames; nothing when some were left out.
+std::optional<std::size_t> countMessages(const TurnState& turn, std::size_t frames) {
+  Conversation older;
+  compaction::appendFrameMessages(older, turn.history.first(frames));
+  const std::size_t count = older.size();
+  const bool fits = count < turn.messages.size() ? turn.messages[count].origin == MessageOrigin::turnPrompt
+                                                 : count == turn.messages.size();
+  return fits ? std::optional(count) : std::nullopt;
 }
 
 }  // namespace
@@ -80,21 +92,29 @@ compaction::CompactionBudget Compactor::budgetOf(const ModelCallRequest& request
   return tokens;
 }
 
-Result<> Compactor::compact(const ModelCallRequest& request, const RequestBody& body,
-                            std::string instructions) {
-  TRY(turn_.host.recorder.saveStep(turn_.record));
-  const ConversationFrame running = TRY(turn::runningFrame(turn_));
+Result<> Compactor::compact(const ModelCallRequest& request, const RequestBody& body) {
+  std::optional<ConversationFrame> running;
+  if (turn_.runs()) {
+    TRY(turn_.host.recorder.saveStep(turn_.record));
+    running = TRY(turn::runningFrame(turn_));
+  }
   SummaryCaller caller(turn_, request, renew_);
   const auto ask = [&](const compaction::NotesRequest& notes) { return caller.ask(notes); };
+  compaction::CompactionRequest wanted{.history = turn_.history,
+                                       .running = running ? &*running : nullptr,
+                                       .model = turn_.options.model,
+                                       .budget = budgetOf(request, body),
+                                       .inConversation = true,
+                                       .runtimeContext = turn_.context.baseline()};
+  if (turn_.options.model.provider.kind == ProviderKind::gateway && !refused_ &&
+      modelIds::compactionStyle(turn_.options.model.model))
+    wanted.askProvider =
+        [&](std::optional<std::size_t> frames) -> Result<std::optional<compaction::ProviderBlock>> {
+      const auto messages = frames ? countMessages(turn_, *frames) : turn_.messages.size();
+      return messages ? caller.askProvider(*messages) : std::nullopt;
+    };
   const compaction::Compacted compacted =
-      TRY(compaction::compact({.history = turn_.history,
-                               .running = &running,
-                               .model = turn_.options.model,
-                               .budget = budgetOf(request, body),
-                               .inConversation = true,
-                               .extraInstructions = std::move(instructions),
-                               .runtimeContext = turn_.context.baseline()},
-                              ask, turn_.host.recorder.records()));
+      TRY(compaction::compact(wanted, ask, turn_.host.recorder.records()));
   return replace(compacted);
 }
 
@@ -109,7 +129,7 @@ Result<> Compactor::replace(const compaction::Compacted& compacted) {
   log::event(turn_.trace(), "context_compaction", "committed",
              "removed_turns={} compaction_count={} summary_bytes={}", compacted.summary.removedTurns,
              compacted.summary.compactionCount, compacted.summary.summary.size());
-  return turn::rereadConversation(turn_);
+  return turn_.runs() ? turn::rereadConversation(turn_) : Result<>();
 }
 
 }  // namespace tarv

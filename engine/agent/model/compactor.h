@@ -23,8 +23,8 @@ class Compactor {
   // The provider has refused the request as too long. Whether the next check can help.
   bool onRefusal();
 
-  // Now, whatever the conversation's size; see compaction::compact. `instructions` are the user's own.
-  Result<> compact(const ModelCallRequest& request, const RequestBody& body, std::string instructions = {});
+  // Now, whatever the conversation's size. Errors: those of compaction::compact and of saving the result.
+  Result<> compact(const ModelCallRequest& request, const RequestBody& body);
 
  private:
   compaction::CompactionBudget budgetOf(const ModelCallRequest& request, const RequestBody& body) const;

@@ -2,8 +2,10 @@
 
 #include <fmt/format.h>
 
+#include "engine/agent/model/cache_warmer.h"
 #include "engine/agent/model/failure_class.h"
 #include "engine/auth/credentials.h"
+#include "engine/base/system/clock.h"
 #include "engine/base/system/trace.h"
 #include "engine/base/text/text.h"
 #include "engine/agent/turn/steering.h"
@@ -49,6 +51,9 @@ Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
     if (next == Compactor::Next::makeAgain) continue;
     if (next == Compactor::Next::tooLong) return tooLong();
     if (MaybeEnding ending = checkLimits()) return std::move(*ending);
+    std::optional<ModelCallRequest> toWarm;
+    if (turn_.warmer && turn_.warmer->onRequest(request)) toWarm = request;
+    const std::int64_t sentAt = clock::nowMs();
     CallEnd end = model::callModel(turn_, std::move(request), status_, tuning_.continuesText);
     // One that was held back for its language counts when the user stops it.
     const bool cancelled = !end.outcome && end.outcome.error() == Error::Cancelled;
@@ -67,6 +72,8 @@ Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
         status_.succeeded();
         unreadableCalls_ = 0;
         body_.accepted(reply.usage.input);
+        turn_.record.turn.modelCalls.back().estimate = body_.estimate(reply.usage.input);
+        if (toWarm) turn_.warmer->start(std::move(*toWarm), sentAt);
         partial_.clear();
         noteServedTier(reply);
         return Answer{std::move(reply), std::move(end.begunCalls)};
@@ -83,6 +90,12 @@ Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
           {.kind = AssistantOutput::Kind::restarted, .text = "\n\n↻ Restarted the answer\n\n"});
     }
   }
+}
+
+Result<> ModelCaller::compact() {
+  ModelCallRequest request = TRY(model::assembleRequest(turn_, {}));
+  TRY(body_.encode(request));
+  return compactor_.compact(request, body_);
 }
 
 // The client was told of calls that will never run.

@@ -31,6 +31,9 @@ class ModelCaller {
   // a request that can't be made.
   Result<ModelAnswer> ask(RequestTuning tuning);
 
+  // Sums the conversation up now. Errors: those of Compactor::compact.
+  Result<> compact();
+
   // An answer that a cancel cut off, as far as it came.
   std::string takePartialText() { return std::exchange(partial_, {}); }
 

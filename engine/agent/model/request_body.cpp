@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <ranges>
 
 #include "engine/base/text/text.h"
 #include "engine/providers/failure.h"
@@ -43,7 +44,38 @@ std::size_t blockEnd(const Sizes& sizes, std::size_t withheld, std::uint64_t mos
   return withheld;
 }
 
+// The latest request to the model that the session has a count of.
+std::optional<RequestCalibration> lastCounted(std::span<const ConversationFrame> history,
+                                              const ModelRef& model) {
+  for (const ConversationFrame& frame : history | std::views::reverse) {
+    const TurnRecord* turn = recordOf(frame);
+    if (!turn) return std::nullopt;
+    for (const ModelCallRecord& call : turn->modelCalls | std::views::reverse) {
+      if (!call.estimate || call.estimate->imageIdentity || call.model != model.model ||
+          call.provider != base::providerName(model.provider))
+        continue;
+      const RequestEstimate& known = *call.estimate;
+      return RequestCalibration{{.bodyBytes = known.serializedBytes,
+                                 .estimatedTokens = known.textTokens,
+                                 .calibratedTokens = known.inputTokens},
+                                known.inputTokens};
+    }
+  }
+  return std::nullopt;
+}
+
 }  // namespace
+
+RequestBody::RequestBody(TurnState& turn) : turn_(turn) {
+  if (!turn.memory.lastRequest) turn.memory.lastRequest = lastCounted(turn.history, turn.options.model);
+}
+
+std::optional<RequestEstimate> RequestBody::estimate(std::optional<std::uint64_t> inputTokens) const {
+  if (!inputTokens || measured_.imageDigest) return std::nullopt;
+  return RequestEstimate{.serializedBytes = measured_.bodyBytes,
+                         .textTokens = measured_.estimatedTokens,
+                         .inputTokens = *inputTokens};
+}
 
 Result<> RequestBody::encode(ModelCallRequest& request) {
   const ProviderBackend& provider = *turn_.options.provider;

@@ -9,13 +9,16 @@ namespace tarv {
 
 class RequestBody {
  public:
-  explicit RequestBody(TurnState& turn) : turn_(turn) {}
+  // What an earlier run of the session has learned of the provider's count holds still.
+  explicit RequestBody(TurnState& turn);
 
   // Makes the request ready to be sent. Errors: those of the provider's encoder.
   Result<> encode(ModelCallRequest& request);
   // How many tokens it will cost, by what the provider has counted before.
   std::uint64_t tokens() const { return measured_.calibratedTokens; }
   std::uint64_t bytes() const { return measured_.bodyBytes; }
+  // For the session's record of a call that the provider has counted. Images count differently each time.
+  std::optional<RequestEstimate> estimate(std::optional<std::uint64_t> inputTokens) const;
 
   // After a refusal before any answer: whether the request is worth sending again without some of its images.
   // `lasting`: a server error that has come again and again.

@@ -126,7 +126,6 @@ TakenSteering AgentWorker::takeSteering(SteeringBoundary boundary) {
 
 void AgentWorker::finishTurn() {
   const std::lock_guard lock(mutex_);
-  // LATER: a compaction that the turn has left running is ended here.
   std::size_t deferred = 0;
   for (WorkItem& item : inbox_) {
     if (!joined(item)) continue;

@@ -18,6 +18,7 @@
 
 namespace tarv {
 
+class CacheWarmer;
 struct ProviderMemory;
 
 // What the run's settings say; the same for all its turns unless the user changes one. Lent to the turn.
@@ -64,6 +65,7 @@ struct TurnRequest {
   CancelToken cancel;
   TurnSignals* signals = nullptr;    // null: nobody is there, and a turn that needs somebody ends
   ProviderMemory* memory = nullptr;  // of the session, where turns follow each other in one process
+  CacheWarmer* warmer = nullptr;     // likewise
 
   // Goes on with the last turn of the history, which a crash or a closed window cut off. The prompt is empty.
   bool resume = false;

@@ -21,6 +21,18 @@ Result<> readHistory(TurnState& turn, std::span<const ConversationFrame> frames,
   return {};
 }
 
+void setInstructions(TurnState& turn, std::string toolboxMenu) {
+  const auto instruct = [&](const std::vector<std::string>& texts) {
+    for (const std::string& text : texts) {
+      if (!text.empty()) turn.instructions.push_back({.role = Role::system, .text = text});
+    }
+  };
+  instruct(turn.context.baseline());
+  instruct(turn.options.instructions);
+  instruct({std::move(toolboxMenu)});
+  if (!turn.instructions.empty()) turn.instructions.back().cacheBreakpoint = true;
+}
+
 Result<ConversationFrame> runningFrame(const TurnState& turn) {
   const ConversationFrame whole = AnsweredTurn{.user = turn.record.user, .turn = turn.record.turn};
   return std::move(TRY(sessions::sliceHistory(std::span(&whole, 1), turn.compacted)).front());

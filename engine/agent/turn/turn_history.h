@@ -10,6 +10,9 @@ namespace tarv::turn {
 Result<> readHistory(TurnState& turn, std::span<const ConversationFrame> frames, bool resuming,
                      bool withImages);
 
+// The surroundings as they were when the session began, the standing instructions, the toolbox's menu.
+void setInstructions(TurnState& turn, std::string toolboxMenu);
+
 // The running turn as a frame, as far as no compaction has taken it.
 Result<ConversationFrame> runningFrame(const TurnState& turn);
 

@@ -70,7 +70,7 @@ class TurnStart {
  public:
   TurnStart(TurnState& turn, TurnRequest& request) : turn_(turn), request_(request) {}
 
-  // LATER: hooks, skills and compacted sessions add their texts here.
+  // LATER: hooks and skills add their texts here.
   Result<> run() {
     TRY(checkImages());
     if (!request_.prompt.images.empty()) TRY(turn_.host.recorder.storeImages(request_.prompt));
@@ -217,19 +217,10 @@ class TurnStart {
     return {};
   }
 
-  // The surroundings stand above the standing instructions, as they were when the session began.
   Result<> addContext() {
     TRY(turn::noteContextChange(turn_));
+    turn::setInstructions(turn_, toolboxMenu());
     const std::vector<std::string>& baseline = turn_.context.baseline();
-    const auto instruct = [this](const std::vector<std::string>& texts) {
-      for (const std::string& text : texts) {
-        if (!text.empty()) turn_.instructions.push_back({.role = Role::system, .text = text});
-      }
-    };
-    instruct(baseline);
-    instruct(turn_.options.instructions);
-    instruct({toolboxMenu()});
-    if (!turn_.instructions.empty()) turn_.instructions.back().cacheBreakpoint = true;
     if (!baseline.empty()) turn_.record.turn.runtimeContext = baseline;
     return {};
   }
@@ -293,6 +284,7 @@ TurnResult turn::startTurn(TurnHost& host, const TurnOptions& options, TurnReque
                  .cancel = std::move(request.cancel),
                  .signals = request.signals,
                  .memory = memory,
+                 .warmer = request.warmer,
                  .capabilities = std::move(capabilities),
                  .interrupted = request.interrupted,
                  .openRetries = request.retries,

@@ -17,6 +17,7 @@ struct TurnState {
   CancelToken cancel;  // steering.cpp puts a new one here when the user interrupts only to say something
   TurnSignals* const signals;
   ProviderMemory& memory;
+  CacheWarmer* const warmer = nullptr;
 
   // Set when the turn starts.
   ModelCapabilities capabilities;  // of the model
@@ -48,6 +49,8 @@ struct TurnState {
   std::uint64_t estimatedOutput = 0;  // tokens of those that the provider gave no count for
   std::uint64_t steps = 0;            // that had an answer of the model
 
+  // Else the session is summed up between two turns.
+  bool runs() const { return record.turnId != 0; }
   bool stepLeft() const { return options.maxSteps == 0 || steps + 1 < options.maxSteps; }
   log::EventContext trace() const { return {.turn = id, .step = steps + 1}; }
 };
