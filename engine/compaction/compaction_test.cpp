@@ -45,7 +45,7 @@ class Compaction : public testing::Test {
   // Everything but what runs is summed up.
   Result<Compacted> compact(const ConversationFrame* running = nullptr) {
     CompactionRequest request{.history = history, .running = running};
-    request.budget = {.usable = 1000, .trigger = 500, .request = 2000, .overflow = true};
+    request.budget = {.usable = 100000, .trigger = 500, .request = 2000, .overflow = true};
     return compaction::compact(request, ask, &records);
   }
   std::string blockAfter(const Result<Compacted>& done) {
@@ -77,7 +77,7 @@ TEST_F(Compaction, KeepsWhatMattersAndSavesTheRest) {
   EXPECT_THAT(asked.at(0).text, HasSubstr("- M1: \"Never push to main.\""));
   EXPECT_THAT(block,
               HasSubstr("User 1:\nNever push to main. Fix the test.\n\nAssistant 1, in between:\nfound the "
-                        "cause in parse.cpp\n\nTools:\n  T1 shell make test (exit 2, 35 bytes): the tests "
+                        "cause in parse.cpp\n\nTools:\n  T1 shell make test (exit 2, 38 bytes): the tests "
                         "pass [check: T1 failed]\n"));
   EXPECT_THAT(block, HasSubstr("Assistant 1, final reply:\nIt passes now.\n"));
   EXPECT_THAT(block, HasSubstr("R1 (M1): \"Never push to main.\"\n"));
@@ -118,9 +118,9 @@ TEST_F(Compaction, PutsATurnTogetherThatItHasCut) {
 }
 
 TEST_F(Compaction, AsksAgainForWhatIsMissingAndFailsWithoutAnyNotes) {
-  const std::vector<ConversationFrame> before{turn("One.", "1", {step("a", "{}", "x")}),
-                                              turn("Two.", "2", {step("b", "{}", "y")})};
-  history = before;
+  std::string much;  // too much to stay
+  for (int word = 0; word < 200; ++word) much += "word ";
+  history = {turn("One.", "1", {step("a", "{}", "x")}), turn("Two.", "2", {step("b", "{}", much)})};
   EXPECT_EQ(compact().error(), Error::ModelFailed);
   EXPECT_THAT(records.names(), ElementsAre()) << "a summary that fails leaves nothing behind";
   asked.clear();

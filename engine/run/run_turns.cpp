@@ -32,9 +32,10 @@ std::uint64_t retryBudget() {
 // Has the run's history go on with the turn, and shrink with compactions.
 class Recorder final : public RunRecorder {
  public:
-  Recorder(sessions::Session* session, std::vector<ConversationFrame>& history,
-           std::function<void(std::string_view)> warn)
-      : RunRecorder(session, std::move(warn)), history_(history) {}
+  explicit Recorder(const PromptRun& run)
+      : RunRecorder(run.session,
+                    [&run](std::string_view text) { run.view.notice(text, NoticeLevel::warning, false); }),
+        history_(run.history) {}
 
   Result<> commitTurn(const ConversationFrame& turn) override {
     TRY(RunRecorder::commitTurn(turn));
@@ -157,8 +158,7 @@ class RunMonitors {
 TurnResult runTurn(const PromptRun& run, TurnFacts& facts, TurnRequest request) {
   request.id = ++lastTurn;
   const bool resumes = request.resume;
-  Recorder recorder(run.session, run.history,
-                    [&](std::string_view text) { run.view.notice(text, NoticeLevel::warning, false); });
+  Recorder recorder(run);
   TurnHost host{run.view, run.tools, recorder, facts, run.takeSteering};
   const TurnOptions options = optionsFor(run, request.prompt);
   request.history = run.history;
@@ -177,7 +177,7 @@ TurnResult runTurn(const PromptRun& run, TurnFacts& facts, TurnRequest request) 
 Result<TokenUsage> compactNow(const PromptRun& run) {
   if (run.warmer) run.warmer->use(run.base.provider);
   RunFacts facts(run.base, run.tools, run.interactive, run.cancel);
-  Recorder recorder(run.session, run.history);
+  Recorder recorder(run);
   TurnHost host{run.view, run.tools, recorder, facts, {}};
   const TurnOptions options = optionsFor(run, {});
   return turn::compactSession(

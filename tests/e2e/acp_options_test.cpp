@@ -24,7 +24,7 @@ TEST(AcpOptions, SlashCommandsAreAnsweredWithoutTheModel) {
   EXPECT_THAT(run("/permissions"), HasSubstr("Session Mode: Auto"));
   EXPECT_THAT(run("/settings set 'a"), HasSubstr("A quote in the command is not closed."));
   EXPECT_THAT(run("/rename"), HasSubstr("nothing to name yet"));
-  EXPECT_THAT(run("/compact"), HasSubstr("can't compact"));
+  EXPECT_THAT(run("/compact"), HasSubstr("No context to compact"));
   EXPECT_TRUE(model.requests().empty());
   EXPECT_EQ(client.end(), 0);
 }

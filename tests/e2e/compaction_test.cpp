@@ -5,6 +5,7 @@
 #include <regex>
 
 #include "engine/base/system/clock.h"
+#include "engine/base/system/env.h"
 #include "engine/base/text/tokens.h"
 #include "tests/e2e/editor.h"
 #include "tests/e2e/tarv.h"
@@ -97,7 +98,8 @@ TEST(Compaction, ATurnThatFillsTheContextGoesOn) {
 
 // Every request fits, the user's rule stays, and what the notes leave out is found again.
 TEST(Compaction, ALongSessionForgetsNothing) {
-  constexpr int turns = 60;
+  const auto given = env::get("TARV_TEST_TURNS");  // more, to measure by hand
+  const int turns = given ? std::stoi(std::string(*given)) : 60;
   SmallModel small([](const ModelRequest& request) {
     if (!request.body.contains("Which code has door 7?")) return say("Noted. " + std::string(2000, '.'));
     return request.toolResults().empty() ? call("read_tool_result", R"({"search":"code of door 7"})")
@@ -143,7 +145,8 @@ TEST(Compaction, ASummaryThatFailsOrIsCancelledChangesNothing) {
   const auto ask = [&](std::string_view text) {
     return json::toText(client.ask("session/prompt", client.prompt(text)));
   };
-  for (int turn = 0; turn < 7; ++turn) ask("Turn " + std::to_string(turn) + " " + manyLines());
+  for (int turn = 0; turn < 7; ++turn)
+    ask("Turn " + std::to_string(turn) + ". Always keep this. " + manyLines());
   EXPECT_THAT(ask("/compact"), HasSubstr("Compaction failed. Try /compact again."));
   hangs = true;
   const std::size_t before = small.notesAskedFor();
@@ -152,7 +155,7 @@ TEST(Compaction, ASummaryThatFailsOrIsCancelledChangesNothing) {
   client.notify("session/cancel", client.withSession());
   EXPECT_THAT(json::toText(client.answer(compact)), HasSubstr(R"("stopReason":"cancelled")"));
   ask("Still there?");
-  EXPECT_THAT(small.model.requests().back().body, HasSubstr("Turn 0 This is line"));
+  EXPECT_THAT(small.model.requests().back().body, HasSubstr("Turn 0. Always keep this."));
   EXPECT_THAT(small.model.requests().back().body, Not(HasSubstr("compacted_conversation")));
 }
 
