@@ -11,6 +11,7 @@ ParsedCall parseFileOutline(ToolContext& context, std::string_view arguments);
 ParsedCall parseFindSymbol(ToolContext& context, std::string_view arguments);
 ParsedCall parseGitHistory(ToolContext& context, std::string_view arguments);
 ParsedCall parseJsonQuery(ToolContext& context, std::string_view arguments);
+ParsedCall parseRegexSearch(ToolContext& context, std::string_view arguments);
 ParsedCall parseUpdatePlan(ToolContext& context, std::string_view arguments);
 
 inline constexpr ToolDef updatePlanRow{
@@ -67,9 +68,19 @@ inline constexpr ToolDef gitHistoryRow{
     .subjectKind = SubjectKind::readPath,
     .parse = parseGitHistory,
 };
+inline constexpr ToolDef regexSearchRow{
+    .text = &toolTexts::regexSearch,
+    .subjectLabel = "pattern",
+    .present = "Searching",
+    .past = "Searched",
+    .kind = ToolKind::search,
+    .summaryField = SummaryField::pattern,
+    .subjectKind = SubjectKind::searchRoot,
+    .parse = parseRegexSearch,
+};
 
 // All of them, in the order of the tool table.
-inline constexpr ToolDef rows[] = {fileOutlineRow, jsonQueryRow,  diffFilesRow,
-                                   updatePlanRow,  findSymbolRow, gitHistoryRow};
+inline constexpr ToolDef rows[] = {fileOutlineRow, regexSearchRow, jsonQueryRow, diffFilesRow,
+                                   updatePlanRow,  findSymbolRow,  gitHistoryRow};
 
 }  // namespace tarv::code_tools

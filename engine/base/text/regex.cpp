@@ -3,8 +3,6 @@
 #include <fmt/format.h>
 #include <re2/re2.h>
 
-#include <bitset>
-
 #include "engine/base/text/text.h"
 #include "engine/base/text/utf8.h"
 
@@ -12,37 +10,41 @@ namespace tarv::regex {
 
 namespace {
 
-using Bytes = std::bitset<256>;
+constexpr int maxInstructions = 4096;
 
-void addRange(Bytes& set, int first, int last) {
-  for (int byte = first; byte <= last; ++byte) set.set(static_cast<std::size_t>(byte));
+// What stands for characters between the brackets of a class, as RE2 reads it.
+struct Characters {
+  std::string ranges;
+  std::optional<char32_t> single;  // it is this one
+};
+
+void writeRange(std::string& out, char32_t first, char32_t last) {
+  fmt::format_to(std::back_inserter(out), "\\x{{{:x}}}-\\x{{{:x}}}", static_cast<std::uint32_t>(first),
+                 static_cast<std::uint32_t>(last));
 }
 
-// \d \w \s and their complements.
-std::optional<Bytes> namedClass(char name) {
-  Bytes set;
-  switch (text::toLower(name)) {
+// \d \w \s and their complements. RE2's own \s lacks a blank.
+std::string_view namedClass(char name) {
+  switch (name) {
     case 'd':
-      addRange(set, '0', '9');
-      break;
-    case 's':
-      addRange(set, '\t', '\r');
-      set.set(' ');
-      break;
+      return R"(\d)";
+    case 'D':
+      return R"(\D)";
     case 'w':
-      addRange(set, '0', '9');
-      addRange(set, 'A', 'Z');
-      addRange(set, 'a', 'z');
-      set.set('_');
-      break;
+      return R"(\w)";
+    case 'W':
+      return R"(\W)";
+    case 's':
+      return R"(\s\v)";
+    case 'S':
+      return R"(\x{0}-\x{8}\x{e}-\x{1f}\x{21}-\x{10ffff})";
     default:
       return {};
   }
-  return text::isUpper(name) ? ~set : set;
 }
 
 // Reads a pattern of our language, notes the first thing that is wrong, and writes the same pattern for RE2.
-// There it spells out every byte, because RE2 has more syntax and folds the case of more letters.
+// There it spells out every character, because RE2 has more syntax and folds the case of more letters.
 class Translator {
  public:
   Translator(std::string_view pattern, bool ignoreCase) : pattern_(pattern), ignoreCase_(ignoreCase) {}
@@ -103,9 +105,9 @@ class Translator {
       case '}':
         return refuseBrace();
       case '\\': {
-        auto set = escape(false);
-        if (set) writeSet(*set);
-        return set.has_value();
+        const auto escaped = escape(false);
+        if (escaped) write(*escaped);
+        return escaped.has_value();
       }
       case '.':
       case '^':
@@ -115,10 +117,7 @@ class Translator {
       default:
         break;
     }
-    for (std::size_t left = utf8::decodeAt(pattern_, start).length; left > 0; --left) {
-      Bytes byte;
-      writeSet(byte.set(static_cast<unsigned char>(at(position_++))));
-    }
+    write(takeCharacter());
     return true;
   }
 
@@ -171,14 +170,20 @@ class Translator {
     return refuse(start, 1, ErrorKind::needsEscape);
   }
 
-  // What a backslash and the character after it stand for; one byte or a class.
-  std::optional<Bytes> escape(bool inBrackets) {
-    std::size_t start = position_;
-    position_ += 2;
-    char name = at(start + 1);
-    if (position_ > pattern_.size()) return refuse(start, 1, ErrorKind::needsEscape), std::nullopt;
-    if (auto set = namedClass(name)) return set;
-    if (!text::isLetterOrDigit(name)) return Bytes().set(static_cast<unsigned char>(name));
+  Characters takeCharacter() {
+    const auto [length, point] = utf8::decodeAt(pattern_, position_);
+    position_ += length;
+    return range(point, point);
+  }
+
+  // What a backslash and the character after it stand for.
+  std::optional<Characters> escape(bool inBrackets) {
+    const std::size_t start = position_++;
+    if (position_ == pattern_.size()) return refuse(start, 1, ErrorKind::needsEscape), std::nullopt;
+    const char name = at(position_);
+    if (!text::isLetterOrDigit(name)) return takeCharacter();
+    ++position_;
+    if (const auto known = namedClass(name); !known.empty()) return Characters{std::string(known), {}};
     ErrorKind kind = inBrackets                          ? ErrorKind::needsEscape
                      : name == 'b' || name == 'B'        ? ErrorKind::wordBoundary
                      : text::isDigit(name) && name > '0' ? ErrorKind::backreference
@@ -188,59 +193,47 @@ class Translator {
 
   bool bracketClass() {
     std::size_t start = position_++;
-    bool negated = at(position_) == '^';
-    if (negated) ++position_;
-    Bytes set;
+    out_ += '[';
+    if (at(position_) == '^') out_ += at(position_++);
     for (bool first = true; first || at(position_) != ']'; first = false) {
-      auto low = classItem(start);
-      if (!low) return false;
+      auto item = classItem(start);
+      if (!item) return false;
       if (at(position_) == '-' && position_ + 1 < pattern_.size() && at(position_ + 1) != ']' &&
-          low->count() == 1) {
+          item->single) {
         ++position_;
-        auto high = classItem(start);
-        if (!high) return false;
-        if (high->count() != 1 || high->_Find_first() < low->_Find_first())
-          return refuse(start, 1, ErrorKind::needsEscape);
-        addRange(set, static_cast<int>(low->_Find_first()), static_cast<int>(high->_Find_first()));
-      } else {
-        set |= *low;
+        const auto last = classItem(start);
+        if (!last) return false;
+        if (!last->single || *last->single < *item->single) return refuse(start, 1, ErrorKind::needsEscape);
+        item = range(*item->single, *last->single);
       }
+      out_ += item->ranges;
     }
     ++position_;
-    if (ignoreCase_) set = withBothCases(set);
-    writeSet(negated ? ~set : set);
+    out_ += ']';
     return true;
   }
 
-  std::optional<Bytes> classItem(std::size_t classStart) {
+  std::optional<Characters> classItem(std::size_t classStart) {
     if (position_ >= pattern_.size()) return refuse(classStart, 1, ErrorKind::unclosedClass), std::nullopt;
-    if (at(position_) == '\\') return escape(true);
-    return Bytes().set(static_cast<unsigned char>(at(position_++)));
+    return at(position_) == '\\' ? escape(true) : takeCharacter();
   }
 
-  static Bytes withBothCases(Bytes set) {
-    for (std::size_t upper = 'A'; upper <= 'Z'; ++upper) {
-      if (set[upper] || set[upper + 32]) set.set(upper).set(upper + 32);
-    }
-    return set;
+  Characters range(char32_t first, char32_t last) const {
+    Characters characters;
+    if (first == last) characters.single = first;
+    writeRange(characters.ranges, first, last);
+    if (!ignoreCase_) return characters;
+    // The letters in it, in their other case.
+    const auto writeOther = [&](char32_t a, char32_t z) {
+      const char32_t from = std::max(first, a), to = std::min(last, z);
+      if (from <= to) writeRange(characters.ranges, from ^ 0x20, to ^ 0x20);
+    };
+    writeOther('A', 'Z');
+    writeOther('a', 'z');
+    return characters;
   }
 
-  void writeSet(Bytes set) {
-    if (ignoreCase_ && set.count() == 1) set = withBothCases(set);
-    auto out = std::back_inserter(out_);
-    if (set.count() == 1) {
-      fmt::format_to(out, "\\x{:02x}", set._Find_first());
-      return;
-    }
-    out_ += set.none() ? "[^\\x00-\\xff" : "[";
-    for (std::size_t first = set._Find_first(); first < 256; first = set._Find_next(first)) {
-      std::size_t last = first;
-      while (last < 255 && set[last + 1]) ++last;
-      fmt::format_to(out, "\\x{:02x}-\\x{:02x}", first, last);
-      first = last;
-    }
-    out_ += ']';
-  }
+  void write(const Characters& characters) { out_.append("[").append(characters.ranges).append("]"); }
 
   std::string_view pattern_;
   bool ignoreCase_;
@@ -283,15 +276,25 @@ bool Program::matches(std::string_view text) const {
   return compiled_->Match(piece, 0, piece.size(), re2::RE2::UNANCHORED, nullptr, 0);
 }
 
-Result<Program> compile(std::string_view pattern, bool ignoreCase) {
+std::size_t Program::find(std::string_view text, std::size_t from) const {
+  const re2::StringPiece piece(text.data(), text.size());
+  re2::StringPiece found;
+  if (!compiled_->Match(piece, from, piece.size(), re2::RE2::UNANCHORED, &found, 1)) return text.npos;
+  return static_cast<std::size_t>(found.data() - text.data());
+}
+
+Result<Program> compile(std::string_view pattern, bool ignoreCase, Scope scope) {
   if (pattern.size() > 1024) return fail(Error::PatternTooLong);
   Translator translator(pattern, ignoreCase);
   if (!translator.run()) return fail(Error::InvalidPattern);
-  re2::RE2::Options options(re2::RE2::Latin1);
-  options.set_dot_nl(true);
+  re2::RE2::Options options;
   options.set_log_errors(false);
-  auto compiled = std::make_unique<re2::RE2>(translator.translated(), options);
-  if (!compiled->ok()) return fail(Error::PatternTooLong);
+  options.set_dot_nl(scope == Scope::text);
+  options.set_never_nl(scope == Scope::line);
+  auto compiled = std::make_unique<re2::RE2>(
+      scope == Scope::line ? "(?m:" + translator.translated() + ")" : translator.translated(), options);
+  // Where RE2 has to follow every way at once, each instruction costs time for each byte.
+  if (!compiled->ok() || compiled->ProgramSize() > maxInstructions) return fail(Error::PatternTooLong);
   return Program(std::move(compiled));
 }
 

@@ -22,14 +22,20 @@ TEST(Regex, Matches) {
                                         Case{"a.b", "a\nb", true},
                                         Case{"^é+$", "éé", true},
                                         Case{"^é+$", "\xc3", false},
-                                        Case{"^..$", "é", true},
+                                        Case{"^.$", "ä", true},
+                                        Case{"[äöü]", "é", false},
+                                        Case{"^[一-龥]+$", "中文", true},
+                                        Case{"[一-龥]", "д", false},
+                                        Case{"^[^ä]$", "é", true},
+                                        Case{"^..$", "é", false},
                                         Case{"^[]a]+$", "a]", true},
                                         Case{"^[a-]+$", "a-a", true},
                                         Case{"^[-a]+$", "a-a", true},
-                                        Case{"[^a]", "\xff", true},
+                                        Case{"[^a]", "\xff", false},
                                         Case{"^[b-d]$", "c", true},
                                         Case{R"(a\.b)", "axb", false},
-                                        Case{R"(\W)", "\x80", true},
+                                        Case{R"(\W)", "é", true},
+                                        Case{R"([^\S])", "\v", true},
                                         Case{R"(^\s$)", "\v", true},
                                         Case{R"(^[\d.]+$)", "1.5", true},
                                         Case{"(?:ab)+?c", "ababc", true},
@@ -37,7 +43,7 @@ TEST(Regex, Matches) {
                                         Case{"a|b|c", "c", true},
                                         Case{"^(a|b)?$", "b", true},
                                         Case{R"([^\w\W])", "a", false},
-                                        Case{"^[é]$", "\xc3", true},
+                                        Case{"^[é]$", "é", true},
                                         Case{R"(fn \w+Alloc\()", "fn heapAlloc(x", true}}) {
     auto program = compile(pattern);
     ASSERT_TRUE(program) << pattern;
@@ -48,7 +54,18 @@ TEST(Regex, Matches) {
 TEST(Regex, IgnoresTheCaseOfAsciiLetters) {
   EXPECT_TRUE(compile("todo: [x-z]", true)->matches("ToDo: Y"));
   EXPECT_FALSE(compile("[^a]", true)->matches("aA"));
+  EXPECT_TRUE(compile("^[?-Z]$", true)->matches("z"));
   EXPECT_FALSE(compile("€", true)->matches("\xc2\x82\xac"));
+}
+
+TEST(Regex, FindsWithinLines) {
+  const std::string_view text = "ab\n\nb c\n";
+  const std::tuple<std::string_view, std::size_t, std::size_t> cases[] = {
+      {"^b", 0, 4},     {"b$", 0, 1}, {"^$", 0, 3}, {"b[^a]*c", 0, 4},
+      {R"(b\s)", 0, 4}, {"b.", 0, 4}, {"b", 2, 4},  {"a(.|\\W)*c", 0, text.npos},
+  };
+  for (const auto& [pattern, from, found] : cases)
+    EXPECT_EQ(compile(pattern, false, Scope::line)->find(text, from), found) << pattern;
 }
 
 TEST(Regex, TellsWhatItDoesNotHave) {
@@ -97,6 +114,9 @@ TEST(Regex, HasLimits) {
   EXPECT_EQ(diagnose(nested(33)), (SyntaxError{32, 1, ErrorKind::needsEscape}));
   EXPECT_TRUE(compile(std::string(1024, 'a')));
   EXPECT_EQ(compile(std::string(1025, 'a')).error(), Error::PatternTooLong);
+  std::string large;
+  while (large.size() < 1020) large += R"(\W)";
+  EXPECT_EQ(compile(large).error(), Error::PatternTooLong);
 }
 
 }  // namespace
