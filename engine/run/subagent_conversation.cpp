@@ -105,6 +105,17 @@ std::string subagentRun::shownCallId(std::string_view agent, std::string_view ca
   return fmt::format("subagent:{}:{}", agent, callId);
 }
 
+Result<ToolOutput> ParentMail::run(const SubagentRequest& request, const ToolContext&) {
+  if (request.action != SubagentAction::message || request.agent != "parent") {
+    return agentsTool::refusal(
+        "caller_unavailable",
+        "Only the agent that started the subagents can message, stop, close or list them. "
+        "You can still send a message to \"parent\".");
+  }
+  tell_(request.message);
+  return agentsTool::write({.text = "Sent to your parent. It arrives as your message, never as the user's."});
+}
+
 SubagentTurn subagentRun::turnOf(const ConversationFrame& frame) {
   SubagentTurn turn;
   if (const auto* answered = std::get_if<AnsweredTurn>(&frame)) turn.text = answered->assistant;
@@ -164,13 +175,13 @@ Result<> SubagentRun::prepare() {
     TRY(session_->setBinding(base_.binding(), std::exchange(newInstructions_, {})));
   }
   if (!tools_) {
-    tools_ = std::make_unique<SubagentTools>(
-        RunTools::Setup{.base = base_,
-                        .session = session_.get(),
-                        .stored = lead_.refusals(),
-                        .agentName = plan_.name,
-                        .mcp = lead_.mcp()},
-        lead_, team_, requests_);
+    tools_ = std::make_unique<SubagentTools>(RunTools::Setup{.base = base_,
+                                                             .session = session_.get(),
+                                                             .stored = lead_.refusals(),
+                                                             .agentName = plan_.name,
+                                                             .mcp = lead_.mcp()},
+                                             lead_, team_, requests_);
+    tools_->useSubagents(&mail_);
   }
   return {};
 }

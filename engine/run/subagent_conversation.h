@@ -39,6 +39,16 @@ SubagentTurn turnOf(const ConversationFrame& frame);
 std::string shownCallId(std::string_view agent, std::string_view callId);
 }  // namespace subagentRun
 
+// The way of a subagent to its parent; it has no subagents itself.
+class ParentMail final : public SubagentService {
+ public:
+  explicit ParentMail(std::function<void(const std::string&)> tell) : tell_(std::move(tell)) {}
+  Result<ToolOutput> run(const SubagentRequest& request, const ToolContext& call) override;
+
+ private:
+  const std::function<void(const std::string&)> tell_;
+};
+
 class SubagentRun final : public SubagentConversation {
  public:
   // All but the plan lent.
@@ -67,6 +77,7 @@ class SubagentRun final : public SubagentConversation {
   std::string instructions_;
   std::optional<std::string> newInstructions_;
 
+  ParentMail mail_{[this](const std::string& message) { team_.tell(plan_, message); }};
   std::unique_ptr<sessions::Session> session_;  // from the first turn on, as all that follows
   std::unique_ptr<SubagentTools> tools_;
   std::vector<ConversationFrame> history_;

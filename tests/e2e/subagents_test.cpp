@@ -221,6 +221,26 @@ TEST(Subagents, AskTheirParentForPermission) {
   }
 }
 
+TEST(Subagents, AskTheirParentWhatOnlyItKnows) {
+  ScriptedModel model({});
+  model.otherwise([](const ModelRequest& request) -> ModelAnswer {
+    if (agentOf(request) == "painter") {
+      if (request.body.contains("Take red.")) return say("It is red.");
+      if (!request.toolResult().empty()) return say("I have asked.");
+      return call("ask_user_question", R"({"questions":[{"question":"Which colour?","options":[)"
+                                       R"({"label":"Red"},{"label":"Blue"}]}]})");
+    }
+    if (request.body.contains("It is red.")) return say("Painted.");
+    if (request.toolResults().size() == 1 && request.body.contains("Which colour?"))
+      return call("subagent", subagent("message", "painter", "Take red."));
+    if (request.toolResult().empty()) return call("subagent", subagent("message", "painter", "Paint."));
+    return say("I wait.");
+  });
+  Tarv tarv;
+  tarv.useModel(model);
+  EXPECT_THAT(tarv.run({"ask", "Paint it."}).output, HasSubstr("Painted."));
+}
+
 // The user stops everything: nothing goes on working.
 TEST(Subagents, EndWithTheUsersPrompt) {
   ScriptedModel model({});
