@@ -8,7 +8,11 @@ namespace {
 using std::chrono::milliseconds;
 using std::chrono::steady_clock;
 
-constexpr auto longestStop = milliseconds(3500);  // of all servers together
+void stop(const std::vector<mcp::Server*>& servers) {
+  const auto deadline = steady_clock::now() + milliseconds(3500);  // for all of them together
+  for (mcp::Server* server : servers) server->beginStop();
+  for (mcp::Server* server : servers) server->waitStopped(deadline);
+}
 
 std::vector<std::string> namesOf(const std::vector<McpServerConfig>& servers) {
   std::vector<std::string> names;
@@ -32,34 +36,54 @@ milliseconds idleTime() {
 }  // namespace
 
 McpManager::McpManager(Setup setup)
-    : names_(namesOf(setup.servers)),
-      session_{.surroundings = {std::move(setup.workspace), std::move(setup.userHome)},
+    : session_{.surroundings = {std::move(setup.workspace), std::move(setup.userHome)},
                .capabilities = capabilities(setup),
                .authorizer = setup.authorizer,
                .names = names_,
                .addressDone = std::move(setup.addressDone),
                .toolsChanged = std::move(setup.toolsChanged),
                .share = std::move(setup.share)} {
-  for (McpServerConfig& server : setup.servers)
-    servers_.push_back(std::make_unique<mcp::Server>(std::move(server), session_));
+  use(std::move(setup.servers));
 }
 
 McpManager::~McpManager() {
   idleWatch_.request_stop();
-  const auto deadline = steady_clock::now() + longestStop;
-  for (const auto& server : servers_) server->beginStop();
-  for (const auto& server : servers_) server->waitStopped(deadline);
+  stop(servers_);
+}
+
+void McpManager::use(std::vector<McpServerConfig> servers) {
+  names_.setServers(namesOf(servers));
+  std::vector<mcp::Server*> before = this->servers(), now;
+  for (McpServerConfig& config : servers) {
+    const auto same = std::ranges::find(before, config, [](const mcp::Server* one) { return one->config(); });
+    if (same != before.end()) {
+      now.push_back(*same);
+      before.erase(same);
+    } else {
+      now.push_back(all_.emplace_back(std::make_unique<mcp::Server>(std::move(config), session_)).get());
+    }
+  }
+  {
+    std::lock_guard lock(mutex_);
+    servers_ = std::move(now);
+  }
+  stop(before);
+}
+
+std::vector<mcp::Server*> McpManager::servers() const {
+  std::lock_guard lock(mutex_);
+  return servers_;
 }
 
 std::vector<McpServerStatus> McpManager::status() const {
   std::vector<McpServerStatus> all;
-  for (const auto& server : servers_) all.push_back(server->status());
+  for (const mcp::Server* server : servers()) all.push_back(server->status());
   return all;
 }
 
 mcp::Server* McpManager::find(std::string_view name) const {
-  for (const auto& server : servers_) {
-    if (server->config().name == name) return server.get();
+  for (mcp::Server* server : servers()) {
+    if (server->config().name == name) return server;
   }
   return nullptr;
 }
@@ -67,10 +91,9 @@ mcp::Server* McpManager::find(std::string_view name) const {
 std::vector<mcp::Server*> McpManager::candidates(std::string_view modelName) const {
   const std::string owner = names_.serverOf(modelName);
   std::vector<mcp::Server*> found;
-  for (const auto& server : servers_) {
+  for (mcp::Server* server : servers()) {
     const std::string& name = server->config().name;
-    if (owner.empty() ? mcp_tools::mayBelongTo(modelName, name) : name == owner)
-      found.push_back(server.get());
+    if (owner.empty() ? mcp_tools::mayBelongTo(modelName, name) : name == owner) found.push_back(server);
   }
   return found;
 }
@@ -107,7 +130,7 @@ void McpManager::stopIdleServers(const std::stop_token& stop) {
     wake.wait_for(lock, stop, std::clamp(idle / 2, milliseconds(50), milliseconds(60'000)),
                   [] { return false; });
     if (stop.stop_requested()) return;
-    for (const auto& server : servers_) server->stopIfIdle(steady_clock::now() - idle);
+    for (mcp::Server* server : servers()) server->stopIfIdle(steady_clock::now() - idle);
   }
 }
 

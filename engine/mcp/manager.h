@@ -24,8 +24,11 @@ class McpManager {
   explicit McpManager(Setup setup);
   ~McpManager();
 
+  // Goes on with these: a server whose configuration is the same stays as it is, the others end.
+  void use(std::vector<McpServerConfig> servers);
+
   std::vector<McpServerStatus> status() const;
-  std::span<const std::unique_ptr<mcp::Server>> servers() const { return servers_; }
+  std::vector<mcp::Server*> servers() const;
   mcp::Server* find(std::string_view name) const;  // null: there is none
 
   struct Found {
@@ -44,7 +47,9 @@ class McpManager {
 
   mcp_tools::ToolNames names_;
   mcp::Server::Session session_;
-  std::vector<std::unique_ptr<mcp::Server>> servers_;
+  mutable std::mutex mutex_;
+  std::vector<mcp::Server*> servers_;
+  std::vector<std::unique_ptr<mcp::Server>> all_;  // also those of before: a call may still be at one
   std::once_flag watched_;
   std::jthread idleWatch_;
 };

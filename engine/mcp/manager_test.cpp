@@ -59,6 +59,23 @@ TEST(McpManager, SpeaksWithServersOfAllAges) {
   }
 }
 
+TEST(McpManager, LeavesServersAloneWhoseConfigurationStays) {
+  McpServerConfig other = scripted(), third = scripted();
+  other.name = "other";
+  third.name = "third";
+  Session session({scripted(), other});
+  session.call("mcp_s_echo");
+  session.call("mcp_other_echo");
+  mcp::Server* gone = session.manager.find("s");
+  session.manager.use({third, other});
+  ASSERT_EQ(session.manager.status().size(), 2u);
+  EXPECT_EQ(session.manager.status()[0].state, McpServerState::idle);
+  EXPECT_EQ(session.manager.status()[1].state, McpServerState::ready);
+  EXPECT_FALSE(session.manager.findTool("mcp_s_echo", {}));
+  EXPECT_EQ(gone->status().state, McpServerState::idle);  // for calls that still know it
+  EXPECT_EQ(session.call("mcp_third_echo").kind, Kind::done);
+}
+
 TEST(McpManager, TellsWhatBecameOfACall) {
   Session session({scripted()});
   EXPECT_THAT(session.call("mcp_s_fail").text, HasSubstr("no such thing"));

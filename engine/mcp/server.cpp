@@ -59,7 +59,7 @@ Server::Started Server::connect(const CancelToken& cancel) {
   std::unique_lock lock(mutex_);
   for (;;) {
     if (cancel.cancelled()) return std::unexpected(Problem{.error = Error::Cancelled});
-    if (stopped_) return std::unexpected(Problem{.reason = "the session ends"});
+    if (stopped_) return std::unexpected(Problem{.reason = "tarv has stopped it"});
     if (!starting_) {
       lastUsed_ = steady_clock::now();
       if (auto connection = running()) return connection;
@@ -78,6 +78,7 @@ Server::Started Server::connect(const CancelToken& cancel) {
   lock.lock();
   starting_ = false;
   changed_.notify_all();
+  if (started && stopped_) started = std::unexpected(Problem{.reason = "tarv has stopped it"});
   if (started) {
     failures_ = 0;
     problem_.clear();

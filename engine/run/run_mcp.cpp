@@ -64,23 +64,14 @@ std::string_view declinedBecause(Error error) {
 
 }  // namespace
 
-std::unique_ptr<RunMcp> RunMcp::open(const RunBase& base, std::vector<McpServerConfig> requested,
-                                     McpQuestions* questions, Allowed allowed) {
-  McpConfig config = mcp_config::load({.userHome = base.settings.userHome,
-                                       .workspace = base.settings.workspace,
-                                       .requested = std::move(requested)});
-  for (const std::string& note : config.notes) log::trace("mcp", "event=configuration note={}", note);
-  if (config.servers.empty()) return nullptr;
-  return std::make_unique<RunMcp>(base, std::move(config.servers), questions, std::move(allowed));
-}
-
-RunMcp::RunMcp(const RunBase& base, std::vector<McpServerConfig> servers, McpQuestions* questions,
+RunMcp::RunMcp(const RunBase& base, std::vector<McpServerConfig> requested, McpQuestions* questions,
                Allowed allowed)
     : base_(base),
+      requested_(std::move(requested)),
       questions_(questions),
       allowed_(std::move(allowed)),
       logins_(base.settings.workspace),
-      manager_({.servers = std::move(servers),
+      manager_({.servers = {},
                 .workspace = base.settings.workspace,
                 .userHome = base.settings.userHome.value_or(base.settings.workspace),
                 .authorizer = &logins_,
@@ -96,12 +87,19 @@ RunMcp::RunMcp(const RunBase& base, std::vector<McpServerConfig> servers, McpQue
                       return mcp_owner::SharedChannel::open(command, home, inbox);
                     }}) {}
 
+void RunMcp::readConfiguration() {
+  McpConfig config = mcp_config::load(
+      {.userHome = base_.settings.userHome, .workspace = base_.settings.workspace, .requested = requested_});
+  for (const std::string& note : config.notes) log::trace("mcp", "event=configuration note={}", note);
+  manager_.use(std::move(config.servers));
+}
+
 std::optional<McpManager::Found> RunMcp::known(std::string_view modelName) const {
-  for (const auto& server : manager_.servers()) {
+  for (mcp::Server* server : manager_.servers()) {
     const auto tools = server->knownTools();
     if (!tools) continue;
     const auto tool = std::ranges::find(*tools, modelName, &McpTool::modelName);
-    if (tool != tools->end()) return McpManager::Found{server.get(), *tool};
+    if (tool != tools->end()) return McpManager::Found{server, *tool};
   }
   return std::nullopt;
 }
@@ -114,7 +112,7 @@ std::optional<std::string> RunMcp::titleOf(std::string_view modelName) const {
 // Those that can be used, and those that the user might yet put right.
 std::vector<std::string> RunMcp::servers() const {
   std::vector<std::string> names;
-  for (const auto& server : manager_.servers()) {
+  for (const mcp::Server* server : manager_.servers()) {
     const McpServerState state = server->status().state;
     const bool off = state == McpServerState::disabled || state == McpServerState::rejected ||
                      state == McpServerState::waitingForApproval;
@@ -200,8 +198,8 @@ std::string RunMcp::whyMissing(std::string_view name) const {
 
 std::vector<ToolDef> RunMcp::alwaysOffered(const CancelToken& cancel) {
   std::vector<mcp::Server*> servers;
-  for (const auto& server : manager_.servers()) {
-    if (server->config().alwaysLoaded) servers.push_back(server.get());
+  for (mcp::Server* server : manager_.servers()) {
+    if (server->config().alwaysLoaded) servers.push_back(server);
   }
   manager_.loadTools(servers, cancel);
   std::vector<ToolDef> rows;

@@ -15,12 +15,12 @@ class RunMcp final : public McpToolbox {
  public:
   // Whether the permission rules leave any use of the tool. All lent.
   using Allowed = std::function<bool(std::string_view modelName)>;
-  RunMcp(const RunBase& base, std::vector<McpServerConfig> servers, McpQuestions* questions, Allowed allowed);
+  // Has no servers until the configuration is read.
+  RunMcp(const RunBase& base, std::vector<McpServerConfig> requested, McpQuestions* questions,
+         Allowed allowed);
 
-  // Reads which servers the user and the project have, and adds those that the client names. Null: there are
-  // none.
-  static std::unique_ptr<RunMcp> open(const RunBase& base, std::vector<McpServerConfig> requested,
-                                      McpQuestions* questions, Allowed allowed);
+  // Which servers the user and the project have now, besides those that the client has requested.
+  void readConfiguration();
 
   McpManager& manager() { return manager_; }
   // A tool that a server has listed before; starts none.
@@ -44,6 +44,7 @@ class RunMcp final : public McpToolbox {
                              const ToolContext& context, const CancelToken& withdrawn);
 
   const RunBase& base_;
+  const std::vector<McpServerConfig> requested_;
   McpQuestions* const questions_;
   const Allowed allowed_;
   struct Offered {

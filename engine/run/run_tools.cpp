@@ -21,7 +21,7 @@ namespace tarv {
 namespace {
 
 // LATER: the toolbox also holds those that the settings offer on demand only.
-std::vector<ToolDef> toolsFor(const RunTools::Setup& setup, bool toolbox) {
+std::vector<ToolDef> toolsFor(const RunTools::Setup& setup) {
   std::vector<ToolDef> tools{toolRows::globFiles, toolRows::grepFiles, toolRows::readFile,
                              toolRows::writeFile, toolRows::editFile,  web::toolRow,
                              shell::toolRow()};
@@ -30,7 +30,7 @@ std::vector<ToolDef> toolsFor(const RunTools::Setup& setup, bool toolbox) {
   tools.push_back(toolRows::folderTree);
   if (setup.session && setup.agentName.empty()) tools.push_back(toolRows::subagent);
   tools.push_back(toolRows::question);
-  if (toolbox) tools.push_back(toolRows::toolbox);
+  tools.push_back(toolRows::toolbox);
   if (setup.base.settings.experimentalMonitor && setup.agentName.empty()) tools.push_back(monitors::toolRow);
   std::erase_if(tools, [&](const ToolDef& tool) { return ToolDef::find(setup.hostTools, tool.name()); });
   std::ranges::copy(setup.hostTools, std::back_inserter(tools));
@@ -47,12 +47,12 @@ bool isReadOnly() {
 RunTools::RunTools(const Setup& setup)
     : base_(setup.base),
       ownMcp_(setup.mcp ? nullptr
-                        : RunMcp::open(base_, setup.mcpServers, setup.questions,
-                                       [this](std::string_view tool) {
-                                         return !permissions_.neverAllows(tool, permissionMode());
-                                       })),
+                        : std::make_unique<RunMcp>(base_, setup.mcpServers, setup.questions,
+                                                   [this](std::string_view tool) {
+                                                     return !permissions_.neverAllows(tool, permissionMode());
+                                                   })),
       mcp_(setup.mcp ? setup.mcp : ownMcp_.get()),
-      tools_(toolsFor(setup, mcp_ != nullptr)),
+      tools_(toolsFor(setup)),
       toolbox_({.tools = tools_, .hostTools = {}, .menu = {}, .mcp = mcp_}),
       reviewer_(base_),
       permissions_({.rules = base_.settings.permissionRules,
@@ -84,12 +84,10 @@ RunTools::RunTools(const Setup& setup)
   context_.toolbox = &toolbox_;
   context_.webFetches = &webFetches_;
   context_.mcp = mcp_;
-  if (mcp_) {
-    mcpCalls_ = std::make_unique<McpCalls>(*mcp_, tools_, [this](const ToolCall& call) {
-      return permissions_.decideCall(call, permissionMode());
-    });
-    context_.commandAccess = [this] { return mcpCalls_->admit(); };
-  }
+  mcpCalls_ = std::make_unique<McpCalls>(*mcp_, tools_, [this](const ToolCall& call) {
+    return permissions_.decideCall(call, permissionMode());
+  });
+  context_.commandAccess = [this] { return hasMcpServers() ? mcpCalls_->admit() : nullptr; };
   if (sessions::Session* session = setup.session) {
     context_.sessionId = session->id();
     context_.sessionFolder = session->toolFolder();
@@ -100,14 +98,20 @@ RunTools::RunTools(const Setup& setup)
 
 RunTools::~RunTools() = default;
 
+bool RunTools::hasMcpServers() const {
+  return !mcp_->manager().servers().empty();
+}
+
 ProjectInstructions RunTools::beginTurn(std::span<const ConversationFrame> history, const UserInput& prompt) {
   reviewer_.beginTurn(userRequests(history, prompt));
   if (!std::exchange(numbered_, true)) shellSessions_.numberAfter(sessions::shellSessionsOf(history));
+  if (ownMcp_) ownMcp_->readConfiguration();
   offered_.clear();
   for (const ToolDef& tool : tools_) {
+    if (tool.kind == ToolKind::toolbox && !hasMcpServers()) continue;
     if (!permissions_.neverAllows(tool.name(), permissionMode())) offered_.push_back(tool);
   }
-  if (mcp_) std::ranges::copy(mcp_->alwaysOffered(cancelToken()), std::back_inserter(offered_));
+  std::ranges::copy(mcp_->alwaysOffered(cancelToken()), std::back_inserter(offered_));
   if (!base_.settings.projectInstructions) return {};
   using Kind = ContextLimitKind;
   const auto limit = [&](Kind kind) { return base_.settings.contextLimits[static_cast<std::size_t>(kind)]; };
@@ -128,7 +132,6 @@ ProjectInstructions RunTools::beginTurn(std::span<const ConversationFrame> histo
 compaction::MenuContents RunTools::toolboxMenu() const {
   compaction::MenuContents menu{
       .limit = base_.settings.contextLimits[static_cast<std::size_t>(ContextLimitKind::skillCatalog)]};
-  if (!mcp_) return menu;
   for (std::string& server : mcp_->servers())
     menu.entries.push_back({.kind = compaction::MenuEntry::Kind::mcpServer, .name = std::move(server)});
   return menu;
@@ -142,8 +145,7 @@ FoundRules RunTools::projectRules(const std::vector<CallTarget>& targets) {
 // waits for or stops, the tool of an MCP server.
 std::optional<std::string> RunTools::sessionTitle(const ToolCall& call) const {
   const ToolDef* tool = ToolDef::find(tools_, call.name);
-  if (tool && tool->kind == ToolKind::toolbox && mcp_)
-    return mcp_->titleOf(toolbox::unwrapRunCall(call).name);
+  if (tool && tool->kind == ToolKind::toolbox) return mcp_->titleOf(toolbox::unwrapRunCall(call).name);
   if (!tool || tool->kind != ToolKind::command) return std::nullopt;
   const auto arguments = json::parse(call.arguments);
   const std::string* id = arguments ? json::stringMember(*arguments, "session_id") : nullptr;

@@ -11,8 +11,8 @@
 #include "engine/sessions/session.h"
 #include "engine/shell/sessions.h"
 #include "engine/tools/read_registry.h"
-#include "engine/web/web_fetch.h"
 #include "engine/tools/toolbox_host.h"
+#include "engine/web/web_fetch.h"
 
 namespace tarv {
 
@@ -43,7 +43,7 @@ class RunTools : public TurnTools {
   // Commands that go on in the background; they end with this.
   std::vector<std::string> runningCommands() const { return shellSessions_.running(); }
   const SafetyReviewer& reviewer() const { return reviewer_; }
-  RunMcp* mcp() const { return mcp_; }  // null without MCP servers
+  RunMcp* mcp() const { return mcp_; }
 
   PermissionState refusals() const { return permissions_.refusals(); }
 
@@ -93,10 +93,11 @@ class RunTools : public TurnTools {
 
  private:
   std::optional<std::string> sessionTitle(const ToolCall& call) const;
+  bool hasMcpServers() const;
 
   const RunBase& base_;
   const std::unique_ptr<RunMcp> ownMcp_;
-  RunMcp* const mcp_;  // null without MCP servers
+  RunMcp* const mcp_;
   const std::vector<ToolDef> tools_;
   const ToolboxHost toolbox_;
   std::vector<ToolDef> offered_;

@@ -139,6 +139,26 @@ TEST(Mcp, AnEditorBringsServersAndAnswersTheirQuestions) {
   EXPECT_EQ(client.end(), 0);
 }
 
+TEST(Mcp, AnOpenSessionTakesOverAChangedConfiguration) {
+  ScriptedModel model({say("None."), toolbox(R"({"run":"mcp_things_echo","arguments":{"text":"hello"}})"),
+                       say("One."), say("None again.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  Editor client(tarv, {"--full-access"});
+  client.open();
+  client.ask("session/prompt", client.prompt("Which servers are there?"));
+  configure(tarv, "solely");
+  client.ask("session/prompt", client.prompt("And now?"));
+  EXPECT_TRUE(serverRuns());
+  tarv.home.write(".tarv/mcp.json", "{}");
+  client.ask("session/prompt", client.prompt("And now?"));
+  EXPECT_TRUE(within(10000, [] { return !serverRuns(); }));
+  EXPECT_THAT(model.request(0).body, Not(HasSubstr("toolbox")));
+  EXPECT_THAT(model.request(1).body, HasSubstr("MCP servers\\n- things"));
+  EXPECT_THAT(model.request(2).toolResult(), HasSubstr("hello"));
+  EXPECT_EQ(client.end(), 0);
+}
+
 TEST(Mcp, ACommandOfTheAgentUsesTheSessionsTools) {
   const std::string call = Tarv::program() + " mcp call ";
   const std::string command = call + "search echo; " + call + R"(mcp_things_echo '{\"text\":\"hello\"}'; )" +

@@ -40,7 +40,7 @@ SessionTools::Prompt::~Prompt() {
 // Called before a call is announced: by then the client has to know whose tool it is.
 std::string SessionTools::describeCall(const ToolCall& call) {
   const std::string name = toolbox::unwrapRunCall(call).name;
-  if (const auto known = mcp() ? mcp()->known(name) : std::nullopt) {
+  if (const auto known = mcp()->known(name)) {
     ToolIdentity identity{.server = known->server->config().name, .tool = known->tool.name};
     if (!known->tool.title.empty()) identity.title = known->tool.title;
     session_.toolIdentities.remember(*session_.store, name, std::move(identity));

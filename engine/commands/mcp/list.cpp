@@ -8,7 +8,7 @@ std::string asJson(const Context& context, const McpManager& manager) {
   std::string text;
   json::JsonWriter out(text);
   out.beginObject().key("servers").beginArray();
-  for (const auto& server : manager.servers()) {
+  for (const mcp::Server* server : manager.servers()) {
     const McpServerStatus status = server->status();
     out.beginObject();
     writeStatus(out, context, status, hasLogin(context, server->config()));
@@ -20,7 +20,7 @@ std::string asJson(const Context& context, const McpManager& manager) {
 
 std::string asTable(const Context& context, const McpManager& manager) {
   std::vector<std::vector<std::string>> rows;
-  for (const auto& server : manager.servers()) {
+  for (const mcp::Server* server : manager.servers()) {
     const McpServerStatus status = server->status();
     rows.push_back({shown(status.name), status.origin, std::string(transportWord(status.transport)),
                     describeStatus(status, hasLogin(context, server->config()))});

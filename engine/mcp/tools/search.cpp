@@ -69,9 +69,9 @@ class Search {
     if (!request_.server.empty() && !manager_.find(request_.server))
       return McpSearchResult{stateAnswer("server_not_found"), {}};
     std::vector<mcp::Server*> servers;
-    for (const auto& server : manager_.servers()) {
+    for (mcp::Server* server : manager_.servers()) {
       const bool wanted = request_.server.empty() || server->config().name == request_.server;
-      if (wanted) servers.push_back(server.get());
+      if (wanted) servers.push_back(server);
     }
     std::vector<mcp::Server*> usable = servers;
     std::erase_if(usable,

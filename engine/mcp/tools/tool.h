@@ -29,18 +29,18 @@ Result<McpTool> readTool(const json::Value& entry);
 // Names for the model: the same tool keeps its name as long as this lives, and no two share one.
 class ToolNames {
  public:
-  explicit ToolNames(std::vector<std::string> servers) : servers_(std::move(servers)) {}
-
+  // Among which servers the next names have to be unmistakable.
+  void setServers(std::vector<std::string> servers);
   // Error: McpToolNameTaken.
   Result<std::string> assign(std::string_view server, std::string_view tool);
   // The server whose tool was given this name; empty when none was.
   std::string serverOf(std::string_view modelName) const;
 
  private:
-  bool isPlain(std::string_view server, std::string_view tool, std::string_view name) const;
+  bool isPlain(std::string_view server, std::string_view tool, std::string_view name) const;  // mutex_ held
 
-  const std::vector<std::string> servers_;
   mutable std::mutex mutex_;
+  std::vector<std::string> servers_;
   struct Owner {
     std::string server;
     std::string tool;

@@ -57,14 +57,19 @@ bool ToolNames::isPlain(std::string_view server, std::string_view tool, std::str
   });
 }
 
+void ToolNames::setServers(std::vector<std::string> servers) {
+  std::lock_guard lock(mutex_);
+  servers_ = std::move(servers);
+}
+
 Result<std::string> ToolNames::assign(std::string_view server, std::string_view tool) {
+  std::lock_guard lock(mutex_);
   std::string name = plainName(server, tool);
   if (!isPlain(server, tool, name)) {
     const std::string identity = fmt::format("{}:{}{}", server.size(), server, tool);
     name = fmt::format("{}_{}", std::string_view(name).substr(0, keptPrefix),
                        digest::sha256Hex(identity).substr(0, digits));
   }
-  std::lock_guard lock(mutex_);
   const auto [entry, isNew] = owners_.try_emplace(name, Owner{std::string(server), std::string(tool)});
   if (!isNew && (entry->second.server != server || entry->second.tool != tool))
     return fail(Error::McpToolNameTaken);

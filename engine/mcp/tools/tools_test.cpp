@@ -17,7 +17,8 @@ using testing::MatchesRegex;
 using testing::Pair;
 
 TEST(McpToolNames, AreFitForProvidersAndNeverShared) {
-  ToolNames names({"github", "my server", "a", "a_b"});
+  ToolNames names;
+  names.setServers({"github", "my server", "a", "a_b"});
   EXPECT_EQ(names.assign("github", "create_issue"), "mcp_github_create_issue");
   EXPECT_EQ(names.assign("github", "create_issue"), "mcp_github_create_issue");
   EXPECT_THAT(*names.assign("my server", "run"), MatchesRegex("mcp_my_server_run_[0-9a-f]{16}"));
