@@ -140,7 +140,7 @@ class UrlWriter {
         // Behind a colon stands a port, or a password that holds the slash itself.
         const std::string_view name = params.substr(nested, authority.end - nested);
         const std::size_t colon = std::min(name.find(':'), name.size());
-        if (!name.contains('@') && !std::ranges::all_of(name.substr(colon), [](char c) {
+        if (std::ranges::find(name, '@') == name.end() && !std::ranges::all_of(name.substr(colon), [](char c) {
               return c == ':' || text::isDigit(c);
             }))
           authority.end = std::min(params.find_first_of("?#", nested), params.size());
