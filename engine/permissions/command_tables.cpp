@@ -155,6 +155,15 @@ bool fetches(Words arguments) {
   });
 }
 
+// "git status -v": it runs the files through the repository's converters, which it can't be told to leave
+// out.
+bool showsChanges(Words arguments) {
+  return std::ranges::any_of(arguments, [](const std::string& word) {
+    return word.starts_with("--v") ||
+           (word.starts_with('-') && !word.starts_with("--") && word.contains('v'));
+  });
+}
+
 // "tarv session current", and how much of it.
 bool readsSession(Words arguments) {
   if (arguments.size() < 2 || arguments[0] != "session" || arguments[1] != "current") return false;
@@ -215,7 +224,7 @@ SafeCommand knownSafeCommand(Words words) {
   if (program != "git" || arguments.empty()) return SafeCommand::no;
   if (std::ranges::find(arguments, "--help") != arguments.end())
     return SafeCommand::no;  // it opens a viewer that the repository may name
-  if (arguments[0] == "status") return SafeCommand::gitRead;
+  if (arguments[0] == "status") return showsChanges(arguments) ? SafeCommand::no : SafeCommand::gitRead;
   if (arguments[0] == "remote" && arguments.size() == 2 && arguments[1] == "-v") return SafeCommand::gitRead;
   if (arguments[0] == "worktree" && arguments.size() >= 2 && arguments[1] == "list")
     return SafeCommand::gitRead;

@@ -115,12 +115,13 @@ TEST_F(SafeGitTest, NoProgramOfTheRepositoryStarts) {
       "git config extensions.partialClone origin; rm -f .git/objects/$(git rev-parse HEAD:a.txt | sed "
       "'s,..,&/,')");
 
-  set("git status; git diff; git log");  // the trap works
+  set("git add new.txt; git status; git diff; git log");  // the trap works
   ASSERT_TRUE(fs::exists(folder.folder(), "hit"));
   (void)fs::deleteFile(folder.folder(), "hit");
-  for (const char* command : {"git status", "git status --short", "git diff", "git diff --stat", "git log",
-                              "git log --stat", "git log --oneline", "git status -vv", "git status library",
-                              "git status --ignore-submodules=none", "git status --help"}) {
+  for (const char* command :
+       {"git status", "git status --short", "git diff", "git diff --stat", "git log", "git log --stat",
+        "git log --oneline", "git status -vv", "git status -sv", "git status --verb", "git status library",
+        "git status --ignore-submodules=none", "git status --help"}) {
     (void)read(command);
     EXPECT_FALSE(fs::exists(folder.folder(), "hit")) << command;
   }
