@@ -42,8 +42,11 @@ Result<int> listModels(const CommandCall& call, bool json, const CancelToken& ca
   // Only the gateway has a list for everybody.
   if (!credential && !hostManaged && !gateway)
     return refuse(call, json, Error::StartupCredentialMissing, settings.missingCredential.value_or(""));
+  const auto warn = [&](std::string_view text) {
+    (void)call.err.write(fmt::format("tarv models: {}\n", text));
+  };
   auto models = (*backend)->listModels(
-      {.credential = credential, .hostManaged = hostManaged, .control = {.cancel = cancel}});
+      {.credential = credential, .hostManaged = hostManaged, .control = {.cancel = cancel}, .warn = warn});
   TRY(checkCancelled(cancel));
   if (!models) {
     const auto reason = models.error().reason;

@@ -38,6 +38,8 @@ struct ModelListRequest {
   // Renewing a sign-in takes a moment: it is left to whoever loads the list. May be empty.
   std::function<std::optional<Credential>()> renewCredential;
   CallControl control;
+  // Hears why the list holds only the models of the settings. May be empty.
+  std::function<void(std::string_view)> warn;
 };
 
 class ProviderBackend {

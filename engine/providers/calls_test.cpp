@@ -242,6 +242,12 @@ TEST(ModelList, IsFetchedOnlyWhereTheUserWantsIt) {
     const auto list = configuredBackend(provider, nullptr)->listModels({});
     EXPECT_EQ(list->size(), fetch ? 1u : 0u);
     EXPECT_EQ(server.otherRequests().size(), fetch ? 1u : 0u);
+
+    server.serve("/models", "[");
+    std::string warning;
+    const auto warn = [&](std::string_view text) { warning = text; };
+    EXPECT_TRUE(configuredBackend(provider, nullptr)->listModels({.warn = warn}));
+    EXPECT_EQ(warning.ends_with("the reply was not a model list; showing the models in settings"), fetch);
   }
 }
 

@@ -62,7 +62,7 @@ class ConfiguredBackend final : public ProviderBackend {
   }
   std::expected<std::vector<ModelEntry>, ModelListFailure> listModels(
       const ModelListRequest& request) override {
-    return listConfiguredModels(definition_, tokens_, request.control);
+    return listConfiguredModels(definition_, tokens_, request);
   }
   std::optional<std::chrono::milliseconds> listAge() const override { return std::nullopt; }
   ModelCapabilities capabilities(std::string_view model) const override {

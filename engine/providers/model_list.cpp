@@ -1,5 +1,7 @@
 #include "engine/providers/model_list.h"
 
+#include <fmt/format.h>
+
 #include <unordered_set>
 
 #include "engine/base/cancel.h"
@@ -15,6 +17,14 @@ constexpr std::size_t maxList = 4 << 20;
 
 // Why the server's list could not be had, in the words of the trace.
 using Failure = std::string_view;
+
+std::string_view explain(Failure failure) {
+  if (failure == "credential") return "its key or a header is not set in the environment";
+  if (failure == "transport") return "the server could not be reached";
+  if (failure == "timeout") return "the server did not answer in time";
+  if (failure == "http_status") return "the server refused the request";
+  return failure == "malformed" ? "the reply was not a model list" : "the request was cancelled";
+}
 
 std::expected<std::vector<std::string>, Failure> readIds(std::string_view body) {
   const auto root = json::parse(body);
@@ -80,7 +90,8 @@ std::expected<std::vector<std::string>, Failure> fetchIds(const ConfiguredProvid
 }  // namespace
 
 std::expected<std::vector<ModelEntry>, ModelListFailure> listConfiguredModels(
-    const ConfiguredProvider& provider, CommandTokens* tokens, const CallControl& control) {
+    const ConfiguredProvider& provider, CommandTokens* tokens, const ModelListRequest& request) {
+  const CallControl& control = request.control;
   const ModelListFailure cancelled{.reason = CatalogFailureReason::cancellation};
   const auto isCancelled = [&control] { return control.cancel.cancelled(); };
   if (isCancelled()) return std::unexpected(cancelled);
@@ -94,6 +105,9 @@ std::expected<std::vector<ModelEntry>, ModelListFailure> listConfiguredModels(
   if (isCancelled()) return std::unexpected(cancelled);
   if (!ids) {
     log::trace("gateway", "event=model_list_failed provider={} reason={}", provider.name, ids.error());
+    if (request.warn)
+      request.warn(fmt::format("could not get the model list of {}: {}; showing the models in settings",
+                               provider.name, explain(ids.error())));
     return models;
   }
   for (const std::string& id : *ids) {
