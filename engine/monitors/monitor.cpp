@@ -38,6 +38,8 @@ std::optional<std::string> Monitor::awaitStart(std::int64_t milliseconds, const 
   native::waitAny({followed_->ended().fd(), cancel.fd()}, milliseconds);
   if (!followed_->hasEnded()) return std::nullopt;
   const shell::SessionResult result = followed_->result();
+  if (result.state == shell::SessionResult::State::notStarted)
+    return "monitor command could not start: " + result.error;
   return monitors::notStartedText(result.output, monitors::endText(result.end));
 }
 
