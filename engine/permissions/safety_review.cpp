@@ -306,7 +306,7 @@ Result<ReviewVerdict> review(const ReviewRequest& request, const ReviewTransport
   if (!request.action.complete()) return ReviewVerdict{.kind = ReviewVerdict::Kind::evidenceIncomplete};
   Review review(request, transport, cancel);
   ReviewVerdict first = TRY(review.pass("first"));
-  if (first.kind != ReviewVerdict::Kind::caution) return first;
+  if (first.kind != ReviewVerdict::Kind::caution || !transport.confirms) return first;
   ReviewVerdict second = TRY(review.pass("confirm"));
   if (second.kind != ReviewVerdict::Kind::clear) return first;
   second.rationale = "Cleared: a second review did not confirm the caution.";

@@ -29,6 +29,7 @@ struct ReviewTransport {
   // Before it is tried again: "no answer yet (server_error), next try in 2 s". May be empty.
   std::function<void(std::string_view)> waiting;
   ModelRef model = {};
+  bool confirms = true;  // a caution takes a second word
 };
 
 // A caution is asked for twice, so that one slip does not stop the work. Error: Cancelled.

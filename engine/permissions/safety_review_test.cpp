@@ -83,6 +83,8 @@ TEST_F(SafetyReviewTest, OnlyOneWholeDecisionClears) {
 TEST_F(SafetyReviewTest, ACautionStandsUnlessASecondReviewClears) {
   EXPECT_EQ(review({cautions, cautions}).rationale, "It wipes the disk.");
   EXPECT_EQ(review({cautions, clears}).kind, clear);
+  const ReviewTransport firm{.call = [](ModelCallRequest) { return cautions; }, .confirms = false};
+  EXPECT_EQ(permissions::review({}, firm, {}).value().kind, caution);
   EXPECT_EQ(review({cautions, reply({}, "clear"), reply({}, "clear")}).kind, caution);
   setenv("TARV_TEST_REVIEW_RETRY_BUDGET_MS", "100", 1);
   EXPECT_EQ(review({cautions, fail(Error::Unexpected)}).kind, caution);

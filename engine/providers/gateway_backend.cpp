@@ -38,16 +38,6 @@ Result<> checkCredential(const ModelCallRequest& request) {
   }
 }
 
-Result<std::string> chatUrl() {
-  if (const auto url = env::get("TARV_TEST_GATEWAY_CHAT_URL")) {
-    if (net::parseEndpointUrl(*url) != net::EndpointUrl::accepted) return fail(Error::InvalidE2EGatewayUrl);
-    return std::string(*url);
-  }
-  const auto url = env::get("TARV_GATEWAY_CHAT_URL");
-  if (url && net::parseEndpointUrl(*url) == net::EndpointUrl::accepted) return std::string(*url);
-  return connections::gatewayBaseUrl() + "/v4/ai/language-model";
-}
-
 bool isTraceId(std::string_view id) {
   return text::isName(id, 128, "_-.");
 }
@@ -179,6 +169,16 @@ ModelCallOutcome GatewayBackend::call(const ModelCallRequest& request, CallFailu
 
 std::unique_ptr<ProviderBackend> makeBackend() {
   return std::make_unique<GatewayBackend>();
+}
+
+Result<std::string> chatUrl() {
+  if (const auto url = env::get("TARV_TEST_GATEWAY_CHAT_URL")) {
+    if (net::parseEndpointUrl(*url) != net::EndpointUrl::accepted) return fail(Error::InvalidE2EGatewayUrl);
+    return std::string(*url);
+  }
+  const auto url = env::get("TARV_GATEWAY_CHAT_URL");
+  if (url && net::parseEndpointUrl(*url) == net::EndpointUrl::accepted) return std::string(*url);
+  return connections::gatewayBaseUrl() + "/v4/ai/language-model";
 }
 
 std::string notAnswering(std::string_view url) {

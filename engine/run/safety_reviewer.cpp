@@ -3,6 +3,7 @@
 #include "engine/agent/model/effort.h"
 #include "engine/base/text/text.h"
 #include "engine/providers/build_call.h"
+#include "engine/providers/review_service.h"
 
 namespace tarv {
 namespace {
@@ -21,13 +22,8 @@ std::string gatewayReviewer(const RunBase& base) {
 std::optional<std::string> reviewerFor(const RunBase& base) {
   const auto& credential = base.settings.credential.credential;
   switch (base.settings.model.provider.kind) {
-    case ProviderKind::gateway: {
-      std::string model = gatewayReviewer(base);
-      // LATER: the outside review service, which is asked in a form of its own.
-      if (const auto name = text::trim(model); name == "typesafeai/jev" || name == "typesafe-ai/jev")
-        return std::nullopt;
-      return model;
-    }
+    case ProviderKind::gateway:
+      return gatewayReviewer(base);
     case ProviderKind::codex:
       return "gpt-5.6-luna";
     case ProviderKind::grok:
@@ -39,6 +35,10 @@ std::optional<std::string> reviewerFor(const RunBase& base) {
       return base.settings.model.model;
   }
   return std::nullopt;
+}
+
+ReviewVerdict unavailable(ReviewFailure why) {
+  return {.kind = ReviewVerdict::Kind::failure, .failure = why};
 }
 
 }  // namespace
@@ -67,9 +67,7 @@ std::string SafetyReviewer::requestsOf(std::span<const ConversationFrame> histor
 Result<ReviewVerdict> SafetyReviewer::review(const ToolCall& call, const permissions::ReviewEvidence& action,
                                              const CancelToken& cancel,
                                              const std::function<void(std::string_view)>& waiting) const {
-  if (!model_ || !base_.provider)
-    return ReviewVerdict{.kind = ReviewVerdict::Kind::failure,
-                         .failure = ReviewFailure::transportUnconfigured};
+  if (!model_ || !base_.provider) return unavailable(ReviewFailure::transportUnconfigured);
   const LoadedSettings& settings = base_.settings;
   const bool gateway = settings.model.provider.kind == ProviderKind::gateway;
   const ModelRef model{base_.provider->provider(), *model_};
@@ -87,8 +85,28 @@ Result<ReviewVerdict> SafetyReviewer::review(const ToolCall& call, const permiss
   };
   permissions::ReviewRequest request{
       .callId = call.id, .userRequests = requests_, .priorResults = results_.text(), .action = action};
+  const permissions::ReviewTransport transport{.call = ask, .waiting = waiting, .model = model};
+  if (gateway && reviewService::isNamed(*model_)) return askService(call, request, transport, cancel);
   if (gateway) request.answers = results_.storedAnswers();  // the others' reviewers have only one tool
-  return permissions::review(request, {.call = ask, .waiting = waiting, .model = model}, cancel);
+  return permissions::review(request, transport, cancel);
+}
+
+Result<ReviewVerdict> SafetyReviewer::askService(const ToolCall& call,
+                                                 const permissions::ReviewRequest& request,
+                                                 permissions::ReviewTransport transport,
+                                                 const CancelToken& cancel) const {
+  const LoadedSettings& settings = base_.settings;
+  auto service = reviewService::direct();
+  if (!service) {
+    service = reviewService::throughGateway(settings.credential.credential);
+    if (!service) return unavailable(ReviewFailure::transportUnconfigured);
+    if (settings.providerStrict && !settings.providerOrder.empty())
+      return unavailable(ReviewFailure::routingRestricted);
+  }
+  transport.call = [&](const ModelCallRequest& review) { return reviewService::ask(*service, review, call); };
+  transport.model.model = service->model;
+  transport.confirms = false;
+  return permissions::review(request, transport, cancel);
 }
 
 }  // namespace tarv

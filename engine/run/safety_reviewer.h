@@ -26,6 +26,9 @@ class SafetyReviewer {
                                const std::function<void(std::string_view)>& waiting) const;
 
  private:
+  Result<ReviewVerdict> askService(const ToolCall& call, const permissions::ReviewRequest& request,
+                                   permissions::ReviewTransport transport, const CancelToken& cancel) const;
+
   const RunBase& base_;
   std::optional<std::string> model_;
   std::string requests_;
