@@ -24,7 +24,7 @@ std::vector<ProviderModels> fetch_model_lists(const CancelToken& cancel) {
     const ConfiguredProvider* connection =
         connections::findConfiguredProvider(connections->providers, list.provider);
     requests.emplace_back([&list, &tokens, &control, connection] {
-      if (auto models = providers::listConfiguredModels(*connection, &tokens, control))
+      if (auto models = providers::listConfiguredModels(*connection, &tokens, {.control = control}))
         list.models = std::move(*models);
     });
   }
