@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "engine/base/system/trace.h"
 #include "engine/base/text/display_text.h"
 #include "engine/base/text/text.h"
 #include "engine/base/text/utf8.h"
@@ -11,7 +12,7 @@
 namespace tarv {
 namespace {
 
-constexpr std::size_t mostNotices = 100;
+constexpr std::size_t mostNotices = 100, longestNotice = 2000;
 
 std::size_t lineFeedsAtEnd(std::string_view text) {
   const std::size_t last = text.find_last_not_of("\r\n");
@@ -245,8 +246,10 @@ void AskOutput::keepNotice(std::string_view topic, std::string_view tone, std::s
   if (tells(AskFormat::text)) return;
   if (notices_.size() == mostNotices) {
     ++droppedNotices_;
+    log::trace("ask", "dropped {} notice from tarv ask --json: the {}-notice limit is full", topic,
+               mostNotices);
   } else {
-    notices_.push_back({topic, tone, std::move(text)});
+    notices_.push_back({topic, tone, std::string(utf8::prefix(text, longestNotice))});
   }
 }
 

@@ -7,8 +7,6 @@
 #include "engine/permissions/command_tables.h"
 #include "engine/permissions/file_scope.h"
 #include "engine/permissions/shell_words.h"
-#include "engine/shell/launch.h"
-#include "native/folders.h"
 
 namespace tarv::permissions {
 namespace {
@@ -18,19 +16,10 @@ constexpr std::size_t maxCommandBytes = 8192, mostStages = 8;
 // To check signatures and to reach a remote.
 constexpr std::string_view gitStarts[] = {"gpg", "gpgsm", "ssh-keygen", "ssh"};
 
-constexpr std::string_view reasonNames[] = {"filesystem_write",
-                                            "network_access",
-                                            "process_or_system",
-                                            "background_process",
-                                            "dynamic_shell",
-                                            "unsupported_shell",
-                                            "unsupported_platform",
-                                            "unsupported_input_redirect",
-                                            "unsupported_argument",
-                                            "command_owned_input",
-                                            "unknown_command",
-                                            "planning_failure",
-                                            "unsafe_git"};
+constexpr std::string_view reasonNames[] = {
+    "filesystem_write",    "network_access",    "process_or_system",          "background_process",
+    "dynamic_shell",       "unsupported_shell", "unsupported_input_redirect", "unsupported_argument",
+    "command_owned_input", "unknown_command",   "planning_failure",           "unsafe_git"};
 
 std::vector<std::string> valuesOf(std::span<const ShellToken> tokens) {
   std::vector<std::string> values;
@@ -135,8 +124,6 @@ class Checker {
       if (pipe->value != "|") return RiskReason::unsupportedShell;
       rest = rest.subspan(stages.back().size() + 1);
     }
-    if (shell::parseShellName(native::loginShell()) == shell::ShellKind::powerShell)
-      return RiskReason::unsupportedPlatform;
     for (const Part stage : stages) {
       if (!text_.empty()) text_ += " | ";
       if (stage[0].value != "git")
@@ -165,7 +152,7 @@ class Checker {
       if (join == rest.end()) break;
       rest = std::span(join + 1, rest.end());
     }
-    return shell::parseShellName(native::loginShell()) != shell::ShellKind::powerShell;
+    return true;
   }
 
   bool addKnownSafe(std::string_view command, Part part) {

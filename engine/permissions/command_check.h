@@ -16,7 +16,6 @@ enum class RiskReason : std::uint8_t {
   backgroundProcess,
   dynamicShell,      // variables, substitutions, patterns: what runs is known only when it runs
   unsupportedShell,  // syntax that is not followed here
-  unsupportedPlatform,
   unsupportedInputRedirect,
   unsupportedArgument,
   commandOwnedInput,

@@ -54,8 +54,9 @@ std::string escaped(std::string_view text) {
 // The reviewed text stands escaped in a block of its own, and can't end it.
 std::string messageFor(const ReviewRequest& request) {
   const bool contextual = !request.userRequests.empty();
-  std::string data = fmt::format("review_context_kind: {}\nreview_origin: root\ntarget_tool_call_id: ",
-                                 contextual ? "contextual" : "normal");
+  std::string data =
+      fmt::format("review_context_kind: {}\nreview_origin: {}\ntarget_tool_call_id: ",
+                  contextual ? "contextual" : "normal", request.subagent ? "subagent" : "root");
   json::writeString(data, request.callId);
   data +=
       "\nThe first user message contains the host-selected view and, only for contextual review, bounded "

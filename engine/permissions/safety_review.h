@@ -16,6 +16,7 @@ namespace tarv::permissions {
 
 struct ReviewRequest {
   std::string callId;
+  bool subagent = false;     // who wants to act
   std::string userRequests;  // see trustedRequests(); may be empty
   std::string priorResults;
   std::vector<StoredAnswers> answers;  // offered for reading

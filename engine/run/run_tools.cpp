@@ -54,7 +54,7 @@ RunTools::RunTools(const Setup& setup)
       mcp_(setup.mcp ? setup.mcp : ownMcp_.get()),
       tools_(toolsFor(setup)),
       toolbox_({.tools = tools_, .hostTools = {}, .menu = {}, .mcp = mcp_}),
-      reviewer_(base_),
+      reviewer_(base_, !setup.agentName.empty()),
       permissions_({.rules = base_.settings.permissionRules,
                     .workspace = base_.settings.workspace,
                     .addedFolders = base_.addedFolders,

@@ -31,8 +31,10 @@ std::optional<std::string> reviewerFor(const RunBase& base) {
     case ProviderKind::google:
       return credential && credential->kind == CredentialKind::googleSubscription ? "gemini-4-hydrogen"
                                                                                   : "gemini-3.8-flash";
-    case ProviderKind::custom:
-      return base.settings.model.model;
+    case ProviderKind::custom: {
+      const auto& connection = base.settings.connection;
+      return connection && connection->reviewerModel ? *connection->reviewerModel : base.settings.model.model;
+    }
   }
   return std::nullopt;
 }
@@ -83,8 +85,11 @@ Result<ReviewVerdict> SafetyReviewer::review(const ToolCall& call, const permiss
     CallFailureNote note;
     return providers::buildCallOutcome(*base_.provider, std::move(request), note);
   };
-  permissions::ReviewRequest request{
-      .callId = call.id, .userRequests = requests_, .priorResults = results_.text(), .action = action};
+  permissions::ReviewRequest request{.callId = call.id,
+                                     .subagent = subagent_,
+                                     .userRequests = requests_,
+                                     .priorResults = results_.text(),
+                                     .action = action};
   const permissions::ReviewTransport transport{.call = ask, .waiting = waiting, .model = model};
   if (gateway && reviewService::isNamed(*model_)) return askService(call, request, transport, cancel);
   if (gateway) request.answers = results_.storedAnswers();  // the others' reviewers have only one tool

@@ -10,7 +10,7 @@ namespace tarv {
 // Several actions may be reviewed at once.
 class SafetyReviewer {
  public:
-  explicit SafetyReviewer(const RunBase& base) : base_(base) {}
+  SafetyReviewer(const RunBase& base, bool subagent) : base_(base), subagent_(subagent) {}
 
   // What the user has asked for, up to this prompt.
   static std::string requestsOf(std::span<const ConversationFrame> history, const UserInput& prompt);
@@ -30,6 +30,7 @@ class SafetyReviewer {
                                    permissions::ReviewTransport transport, const CancelToken& cancel) const;
 
   const RunBase& base_;
+  const bool subagent_;
   std::optional<std::string> model_;
   std::string requests_;
   permissions::RecentResults results_;

@@ -57,13 +57,14 @@ TEST_F(Permissions, InAutoModeAReviewerDecides) {
     for (const char* decision : {"caution", "clear"}) {
       ScriptedModel model({touch, touch, say("Done.")});
       model.reviewer(call("permission_decision", fmt::format(R"({{"decision":"{}"}})", decision)));
-      tarv.useModel(model, wire);
+      tarv.useModel(model, wire, {{"reviewer_model", "judge"}});
       const Ended ended = tarv.run({"ask", "--auto", "make the file"});
       EXPECT_EQ(ended.status, 0) << ended.errors;
       const bool clear = decision == std::string_view("clear");
       EXPECT_EQ(std::filesystem::exists(tarv.workspace.path("made.txt")), clear) << ended.errors;
       // A caution is confirmed once; the model can't ask again until somebody gives in.
       ASSERT_EQ(model.reviews().size(), 2u);
+      EXPECT_EQ(json::textMember(model.reviews()[0].json, "model"), "judge");
       EXPECT_THAT(model.reviews()[0].body, HasSubstr("current_request: make the file"));
       EXPECT_THAT(model.reviews()[0].body, HasSubstr("command: touch made.txt"));
       EXPECT_EQ(model.request(2).toolResult().contains("review_caution"), !clear);
