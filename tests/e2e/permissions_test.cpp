@@ -72,6 +72,25 @@ TEST_F(Permissions, InAutoModeAReviewerDecides) {
   }
 }
 
+TEST_F(Permissions, TheOutsideServiceReviewsWhereTheSettingsNameIt) {
+  for (const std::string decision : {"caution", "clear"}) {
+    test::LoopbackServer service([&](test::Connection& connection) {
+      connection.readUntil("\r\n\r\n");
+      const std::string answer = R"({"answers":{"decision":{"choice":")" + decision + R"("}}})";
+      connection.send(fmt::format("HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: {}\r\n\r\n{}",
+                                  answer.size(), answer));
+    });
+    tarv.environment["TYPESAFE_API_KEY"] = "key";
+    tarv.environment["TYPESAFE_BASE_URL"] = service.url() + "/v1/systemone";
+    tarv.set("review_model", "typesafe-ai/jev");
+    ScriptedModel model({call("shell", R"({"action":"run","command":"touch made.txt"})"), say("Done.")});
+    tarv.useModel(model, Wire::gateway);
+    const Ended ended = tarv.run({"ask", "--auto", "go"});
+    EXPECT_EQ(std::filesystem::exists(tarv.workspace.path("made.txt")), decision == "clear") << ended.errors;
+    EXPECT_TRUE(model.reviews().empty());
+  }
+}
+
 TEST_F(Permissions, RulesOfTheSettingsDecideFirst) {
   tarv.set("permission",
            *json::parse(R"({"bash":{"rm kept.txt":"allow","touch *":"allow","touch x*":"deny"}})"));
