@@ -107,9 +107,9 @@ class Report {
             pattern_, found_.searched);
     }
     if (found_.withheld) out_ += "... left out files that permission rules keep from being read\n";
-    writeSkipped(found_.tooLarge, "over 2 MiB");
-    writeSkipped(found_.binary, "that are binary or not UTF-8");
-    writeSkipped(found_.unreadable, "that could not be read");
+    writeSkipped(found_.tooLarge, "", " over 2 MiB");
+    writeSkipped(found_.binary, "binary or non-UTF-8 ");
+    writeSkipped(found_.unreadable, "unreadable ");
     fileIndex::writeNotes(out_, search_.listing, found_.lines != 0);
     return std::move(out_);
   }
@@ -120,8 +120,8 @@ class Report {
     fmt::format_to(std::back_inserter(out_), format, std::forward<T>(values)...);
   }
 
-  void writeSkipped(std::uint64_t count, std::string_view why) {
-    if (count) add("... skipped {} file{} {}\n", count, count == 1 ? "" : "s", why);
+  void writeSkipped(std::uint64_t count, std::string_view kind, std::string_view size = "") {
+    if (count) add("... skipped {} {}file{}{}\n", count, kind, count == 1 ? "" : "s", size);
   }
 
   // The part of a list that the answer shows, as the end of its first line tells.

@@ -43,9 +43,8 @@ TEST_F(RegexSearch, TellsWhatItSkipped) {
   folder.write("binary", std::string("x\0", 2));
   folder.write("large", std::string((2 << 20) + 1, 'x'));
   folder.write("largest", std::string(2 << 20, 'x'));
-  EXPECT_THAT(
-      search(R"({"pattern":"x"})"),
-      EndsWith("xxx...\n... skipped 1 file over 2 MiB\n... skipped 1 file that are binary or not UTF-8\n"));
+  EXPECT_THAT(search(R"({"pattern":"x"})"),
+              EndsWith("xxx...\n... skipped 1 file over 2 MiB\n... skipped 1 binary or non-UTF-8 file\n"));
   context.maySearch = [](std::string_view path) { return !path.ends_with("largest"); };
   EXPECT_THAT(search(R"({"pattern":"x","path":"largest"})"), HasSubstr("permission rules"));
   EXPECT_THAT(search(R"({"pattern":"x","path":"none"})"),

@@ -1,6 +1,6 @@
-// grep_files and glob_files next to ripgrep, in a repository of 100,000 files (or in the folder given). Both
-// run as programs and take turns; both must name the same files. Needs the package ripgrep.
-//   tools/build release bench_search && build/release/tests/bench/bench_search [FOLDER [TEXT]]
+// grep_files, regex_search and glob_files next to ripgrep, in a repository of 100,000 files (or in the folder
+// given). Both run as programs and take turns; both must name the same files. Needs the package ripgrep.
+//   tools/build release bench_search && build/release/tests/bench/bench_search [FOLDER [TEXT [PATTERN]]]
 #include <fmt/core.h>
 
 #include <random>
@@ -10,6 +10,7 @@
 #include "engine/base/files/files.h"
 #include "engine/base/system/process.h"
 #include "engine/base/text/text.h"
+#include "engine/code/regex_scan.h"
 #include "engine/tools/file_index.h"
 #include "engine/tools/grep_scan.h"
 #include "native/folders.h"
@@ -19,7 +20,7 @@ using namespace tarv;
 
 namespace {
 
-constexpr std::string_view needle = "needle_in_the_hay";
+constexpr std::string_view needle = "needle_in_the_hay", needlePattern = "needle_\\w+_(hay|straw)$";
 
 // What the tools do, as a program of its own: prints the files.
 int searchAsChild(std::string_view kind, const std::string& folder, const std::string& text) {
@@ -32,6 +33,15 @@ int searchAsChild(std::string_view kind, const std::string& folder, const std::s
     for (const walk::File& file : listing->files) {
       if (!file.link) out.append(file.path()).append("\n");
     }
+  } else if (kind == "regex") {
+    const auto program = regex::compile(text, false, regex::Scope::line);
+    std::vector<const walk::File*> files;
+    for (const walk::File& file : listing->files) files.push_back(&file);
+    auto outcome = code_tools::scanFiles(
+        {.program = *program}, files,
+        {.folder = folder, .workspace = folder, .mayShow = context.maySearch, .control = {}});
+    if (!outcome) return 1;
+    for (const std::size_t file : outcome->files) out.append(files[file]->path()).append("\n");
   } else {
     auto outcome =
         grepScan::scanTree(*listing, folder, folder, {.pattern = text, .ignoreCase = kind == "fold"});
@@ -112,24 +122,27 @@ int main(int argc, char** argv) {
 
   std::string folder = words.empty() ? paths::join({native::tempFolder(), "tarv-bench-search"}) : words[0];
   const std::string text = words.size() > 1 ? words[1] : std::string(needle);
+  const std::string pattern = words.size() > 2 ? words[2] : std::string(needlePattern);
   if (words.empty() && !fs::exists(fs::here, folder)) makeTree(folder);
 
   // The same rules: git's ignore files alone, hidden files included.
   const std::vector<std::string> rg = {"rg", "--hidden", "--no-ignore-dot", "-g", "!.git", "--no-messages"};
   struct Contest {
     std::string_view name, kind;
+    const std::string& text;
     std::vector<std::string> options;
   };
-  const Contest contests[] = {{"list all files", "list", {"--files"}},
-                              {"find a text", "find", {"-F", "-l", "--", text}},
-                              {"in any case", "fold", {"-F", "-i", "-l", "--", text}}};
+  const Contest contests[] = {{"list all files", "list", text, {"--files"}},
+                              {"find a text", "find", text, {"-F", "-l", "--", text}},
+                              {"in any case", "fold", text, {"-F", "-i", "-l", "--", text}},
+                              {"find a pattern", "regex", pattern, {"-l", "--", pattern}}};
   for (const Contest& contest : contests) {
     std::vector<std::string> theirs = rg;
     theirs.insert(theirs.end(), contest.options.begin(), contest.options.end());
     std::vector<double> ours, others;
     for (int round = 0; round < 15; ++round) {
       const Run own =
-          run({native::ownExecutable(), "child", std::string(contest.kind), folder, text}, folder);
+          run({native::ownExecutable(), "child", std::string(contest.kind), folder, contest.text}, folder);
       const Run other = run(theirs, folder);
       if (own.files != other.files) {
         fmt::print("{}: {} files here, {} there\n", contest.name, own.files.size(), other.files.size());
