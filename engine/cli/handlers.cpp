@@ -11,6 +11,7 @@
 #include "engine/commands/models.h"
 #include "engine/commands/permissions.h"
 #include "engine/commands/provider.h"
+#include "engine/commands/session.h"
 #include "engine/commands/sessions.h"
 #include "engine/commands/status.h"
 
@@ -28,6 +29,7 @@ constexpr std::pair<Command, CommandHandler> handlers[] = {
     {Command::models, runModels},
     {Command::permissions, runPermissions},
     {Command::provider, runProvider},
+    {Command::session, runSession},
     {Command::sessions, runSessions},
     {Command::slack, runSlack},
     {Command::status, runStatus},

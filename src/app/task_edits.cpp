@@ -12,9 +12,7 @@ namespace {
 // The id in what `tarv session fork --json` prints.
 std::string new_id(std::string_view output) {
   const auto answer = json::parse(output);
-  if (!answer) return {};
-  const json::Value* session = answer->find("session");
-  return std::string(json::textMember(session && session->object() ? *session : *answer, "id"));
+  return answer ? std::string(json::textMember(*answer, "fork_id")) : "";
 }
 
 }  // namespace

@@ -15,17 +15,20 @@ class Desktop : public app::DesktopTest {
     folder.write("home/settings.json", R"({"provider":"scripted","models":{"scripted":"scripted"},
       "providers":{"scripted":{"protocol":"openai-responses","base_url":")" +
                                            model.url() + R"(","auth":{"type":"none"}}}})");
+    setenv("TARV_BIN", engine().c_str(), 1);
+    setenv("TARV_HOME", folder.path("home").c_str(), 1);
   }
   ~Desktop() override {
+    unsetenv("TARV_BIN");
+    unsetenv("TARV_HOME");
     state = {};
     shutdown_engines();
   }
 
+  static std::string engine() { return paths::join({*paths::parent(native::ownExecutable()), "tarv"}); }
   void open() {
     process::StartOptions command;
-    command.arguments = {paths::join({*paths::parent(native::ownExecutable()), "tarv"})};
-    command.environment = env::all();
-    (*command.environment)["TARV_HOME"] = folder.path("home");
+    command.arguments = {engine()};
     start(views::main_window, [command](EngineEvents events) { return spawn_engine_child(command, events); });
     wait([&] { return app().work.active_thread() || app().window.notice; });
     ASSERT_TRUE(app().work.active_thread()) << *app().window.notice;

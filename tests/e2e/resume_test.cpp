@@ -28,6 +28,24 @@ TEST(AskResume, GoesOnWithTheLastSession) {
   EXPECT_THAT(tarv.run({"ask", "--resume", id, "--ultrafast", "sixth"}).errors, HasSubstr("--no-ultrafast"));
 }
 
+TEST(AskResume, AForkGoesOnByItself) {
+  ScriptedModel model({say("One."), say("Two."), say("Three."), say("Four.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  const std::string id = text(parsed(tarv.run({"ask", "--json", "first"}).output), "session_id");
+  tarv.run({"ask", "--resume", id, "second"});
+  const json::Value fork = parsed(tarv.run({"session", "fork", id, "--json"}).output);
+  EXPECT_EQ(text(fork, "source_id"), id);
+  EXPECT_EQ(fork.find("history_turns")->integer(), 2);
+
+  tarv.run({"ask", "--resume", text(fork, "fork_id"), "third"});
+  EXPECT_THAT(model.request(2).body, testing::AllOf(HasSubstr("One."), HasSubstr("Two.")));
+  tarv.run({"ask", "--resume", id, "fourth"});
+  EXPECT_THAT(model.request(3).body, testing::AllOf(HasSubstr("Two."), Not(HasSubstr("Three."))));
+  EXPECT_THAT(tarv.run({"sessions"}).output, HasSubstr("first (fork)"));
+  EXPECT_THAT(tarv.run({"session", "fork", "nothing"}).errors, HasSubstr("tarv session: "));
+}
+
 TEST(AskResume, ASessionKeepsTheModelThatWasChosenForIt) {
   ScriptedModel model({});
   model.otherwise(say("Well."));
