@@ -66,7 +66,10 @@ Result<LoadedSession> Session::load() {
 
 SessionInfo Session::info() const {
   const SessionLogState state = journal_->state();
-  return {state.text(SetKey::title), state.turns(), journal_->updatedMs()};
+  auto title = state.text(SetKey::title);
+  const Lock lock(mutex_);
+  if (!title && !earlierTitle_.empty()) title = earlierTitle_;
+  return {std::move(title), state.turns(), journal_->updatedMs()};
 }
 
 Result<> Session::set(SetKey key, std::string value) {
