@@ -2,6 +2,7 @@
 
 #include "engine/acp/serve/session_tools.h"
 #include "engine/acp/updates/session_info.h"
+#include "engine/base/error_text.h"
 #include "engine/run/run_turns.h"
 
 namespace tarv::acp {
@@ -69,6 +70,19 @@ bool isRefusal(const TurnResult& turn) {
          turn.error == Error::ModelImageCapabilityUnavailable;
 }
 
+// A turn that failed without a word of its own could not be kept.
+RpcError refusalOf(Error error) {
+  switch (error) {
+    case Error::FileTooBig:
+    case Error::NoSpaceLeft:
+    case Error::AccessDenied:
+    case Error::ReadOnlyFileSystem:
+      return {rpc::internalError, "Session could not be saved: " + errorMessage(error)};
+    default:
+      return error;
+  }
+}
+
 }  // namespace
 
 std::expected<PromptOutcome, RpcError> runTurns(PromptContext& context, ParsedPrompt prompt) {
@@ -95,7 +109,7 @@ std::expected<PromptOutcome, RpcError> runTurns(PromptContext& context, ParsedPr
   if (context.cancel.cancelled())
     outcome.stop = StopReason::cancelled;
   else if (turn.error && isRefusal(turn))
-    outcome.error = *turn.error;
+    outcome.error = refusalOf(*turn.error);
   (void)tellTitleAndUsage(context);
   return outcome;
 }
