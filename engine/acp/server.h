@@ -40,6 +40,7 @@ struct AcpServer {
 
   // Changes only while no prompt runs.
   std::unique_ptr<AcpSession> session;
+  std::map<std::string, LeftSession, std::less<>> left;  // sessions before it, by id
   Pickers pickers;
 };
 

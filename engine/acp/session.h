@@ -50,4 +50,11 @@ struct AcpSession : RunBase {
   std::vector<std::string> pendingNotices;  // for the user, once the client knows the session
 };
 
+// What the client chose for a session that it may come back to: it says so only once.
+struct LeftSession {
+  std::vector<McpServerConfig> mcpServers;
+  PermissionMode permissionMode = PermissionMode::ask;
+  std::unique_ptr<AcpSession> unsaved;  // itself, as long as nothing was said in it
+};
+
 }  // namespace tarv

@@ -97,6 +97,9 @@ Result<> Dispatcher::answer(RpcRequest request) {
     if (!again || !acp::checkSession(server_, request.params) || !stopPrompt())
       return send(request.id, refuseBusy());
   }
+  // What a session works with may change before its next prompt.
+  const bool chooses = method->handler == acp::setConfigOption || method->handler == acp::setMode;
+  if (chooses && !prompts_.running()) (void)attachFor(request.params);
   const RpcAnswer answer = method->handler(server_, request.params);
   TRY(send(request.id, answer));
   if (answer && method->afterwards) method->afterwards(server_);
@@ -135,6 +138,7 @@ bool Dispatcher::stopPrompt() {
 RpcAnswer Dispatcher::closeSession(const json::Value& params) {
   TRY(acp::checkSession(server_, params));
   if (!stopPrompt()) return refuseBusy();
+  server_.left.erase(server_.session->id());
   server_.session.reset();
   return "{}";
 }

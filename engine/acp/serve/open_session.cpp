@@ -20,12 +20,23 @@ namespace {
 
 using Attached = std::expected<void, RpcError>;
 
+// Nothing was said in it yet: it is only in memory.
+bool isUnsaved(const AcpSession& session) {
+  const auto source = session.store->source();
+  return !source && source.error() == Error::SessionClosed;
+}
+
 // The session before it is closed only now that the new one stands.
 Attached attach(AcpServer& server, std::unique_ptr<AcpSession> session) {
   TRY(session->openFolders({}, false));
   TRY(session->openProvider());
   session->permissionMode = session->settings.permissionMode;
   server.folder = session->settings.workspace;
+  if (const AcpSession* before = server.session.get()) {
+    LeftSession& left = server.left[before->id()];
+    left = {before->mcpServers, before->permissionMode, nullptr};
+    if (isUnsaved(*before)) left.unsaved = std::move(server.session);
+  }
   server.session = std::move(session);
   return {};
 }
@@ -67,9 +78,29 @@ std::optional<SessionBinding> bindingOf(const std::string& id, const sessions::S
   return imported ? std::nullopt : binding;
 }
 
+std::unique_ptr<AcpSession> takeUnsaved(AcpServer& server, const std::string& id) {
+  if (server.session && server.session->id() == id) {
+    if (!isUnsaved(*server.session)) return nullptr;
+    return std::move(server.session);
+  }
+  const auto left = server.left.find(id);
+  if (left == server.left.end()) return nullptr;
+  return std::move(left->second.unsaved);
+}
+
+Attached openUnsaved(AcpServer& server, std::unique_ptr<AcpSession> session, const SessionParams* params) {
+  const std::string folder = params && params->folderChosen ? params->folder : session->settings.workspace;
+  if (folder != session->settings.workspace) TRY(session->store->setWorkspace(folder));
+  session->settings = TRY(settingsFor(server, folder, session->binding()));
+  session->stored.workspace = folder;
+  if (params) session->mcpServers = params->mcp.servers;
+  return attach(server, std::move(session));
+}
+
 // In the folder that the client named, else in its own.
 Attached open(AcpServer& server, const std::string& id, const SessionParams* params) {
   if (!server.store) return refuse(rpc::internalError, "Session store not available");
+  if (auto unsaved = takeUnsaved(server, id)) return openUnsaved(server, std::move(unsaved), params);
   if (server.session && server.session->id() == id) server.session.reset();  // else it would be busy
   auto session = std::make_unique<AcpSession>();
   auto store = sessions::resumeSession(server.store, {sessions::ResumeTarget::Kind::id, id}, server.folder,
@@ -160,7 +191,12 @@ RpcAnswer resumeSession(AcpServer& server, const json::Value& params) {
 }
 
 std::expected<void, RpcError> attachStored(AcpServer& server, const std::string& id) {
-  return open(server, id, nullptr);
+  TRY(open(server, id, nullptr));
+  const auto left = server.left.find(id);
+  if (left == server.left.end()) return {};
+  server.session->mcpServers = left->second.mcpServers;
+  server.session->permissionMode = left->second.permissionMode;
+  return {};
 }
 
 void announceSession(AcpServer& server) {
