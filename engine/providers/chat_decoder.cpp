@@ -224,8 +224,9 @@ Result<> Decoder::readCall(Field piece, std::uint64_t position) {
   }
   const Field function = piece["function"];
   const std::string_view name = function["name"].text().value_or("");
-  // Some servers repeat the name in every piece.
-  if (name != call.name) TRY(appendBounded(call.name, name, maxToolName, Error::IdentityTooLarge));
+  // Some servers repeat the name in every piece; what was told has lost its marks.
+  if (name != call.name && !(call.told && toolNameOf(name) == call.name))
+    TRY(appendBounded(call.name, name, maxToolName, Error::IdentityTooLarge));
   const Field arguments = function["arguments"];
   const std::string object = arguments.is(Kind::object) ? json::toText(arguments.value()) : "";
   const std::string_view more = object.empty() ? arguments.text().value_or("") : std::string_view(object);

@@ -65,6 +65,11 @@ TEST(Dialects, OfChatCompletions) {
           {"gpt-oss: marks in the names of tools, an unknown finish reason",
            R"({"choices":[{"index":0,"delta":{"tool_calls":[{"index":0,"id":"a","function":{"name":"read<|channel|>commentary","arguments":"{}"}}]},"finish_reason":"eos"}]})",
            R"( call a read A:{} = "" a:read{} tool_calls replay:{"_tool_call_ids":["a"]})"},
+          {"the same in every piece",
+           R"({"choices":[{"index":0,"delta":{"tool_calls":[{"index":0,"id":"a","function":{"name":"read<|channel|>json","arguments":"{\"p\""}}]}}]})"
+           "\n"
+           R"({"choices":[{"index":0,"delta":{"tool_calls":[{"index":0,"id":"a","function":{"name":"read<|channel|>json","arguments":":1}"}}]},"finish_reason":"tool_calls"}]})",
+           R"( call a read A:{"p":1} = "" a:read{"p":1} tool_calls replay:{"_tool_call_ids":["a"]})"},
           {"a name that no tool has",
            R"({"choices":[{"index":0,"delta":{"tool_calls":[{"index":0,"id":"a","function":{"name":"functions.read file"}}]},"finish_reason":"stop"}]})",
            R"( call a functions.read file = "" a:functions.read file tool_calls replay:{"_tool_call_ids":["a"]})"},
@@ -153,6 +158,13 @@ TEST(Dialects, OfTheResponsesApi) {
            "\n" +
                end,
            R"( T:Hi call a read A:{} = "Hi" a:read{} tool_calls)"},
+          {"gpt-oss: marks in the names of tools",
+           R"({"type":"response.output_item.added","output_index":0,"item":{"type":"function_call","call_id":"a","name":"read<|channel|>json","arguments":""}})"
+           "\n"
+           R"({"type":"response.output_item.done","output_index":0,"item":{"type":"function_call","call_id":"a","name":"read<|channel|>json","arguments":"{}"}})"
+           "\n" +
+               end,
+           R"( call a read A:{} = "" a:read{} tool_calls)"},
           {"vLLM: completed, yet incomplete",
            R"({"type":"response.output_text.delta","output_index":0,"content_index":0,"delta":"Hi"})"
            "\n"

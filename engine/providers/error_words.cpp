@@ -138,6 +138,11 @@ ErrorWords readErrorWords(std::string_view body) {
   return words;
 }
 
+std::string saidIn(int status, std::string_view body) {
+  if (isWebPage(body)) return pageTitle(body, status);
+  return json::parse(body) ? readErrorWords(body).message : std::string(body);
+}
+
 std::string describeFailure(int status, std::string_view body, std::string_view prefix) {
   std::string sentence = fmt::format("HTTP {}", status);
   if (body.empty()) return sentence;

@@ -19,6 +19,10 @@ struct ErrorWords {
 // any other text.
 ErrorWords readErrorWords(std::string_view body);
 
+// What the server says in words, in any form: a message, the title of an error page, a plain text. May be
+// empty.
+std::string saidIn(int status, std::string_view body);
+
 // One sentence for the user: "API request failed · HTTP 429 · rate_limited: Slow down". At most 1 KiB.
 std::string describeFailure(int status, std::string_view body, std::string_view prefix);
 

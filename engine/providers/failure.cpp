@@ -196,6 +196,12 @@ std::optional<ErrorCode> findErrorCode(const json::Value& root) {
   return std::nullopt;
 }
 
+bool wantsRequestAnew(const ProviderFailure& failure) {
+  const bool refused = failure.status && *failure.status >= 300;
+  const auto status = refused ? failure.status : readErrorWords(failure.message).status;
+  return status == 408 || status == 425;
+}
+
 int statusCode(const ProviderFailure& failure) {
   constexpr int codes[] = {400, 401, 403, 413, 429, 429, 500, 502, 503, 504, 502};
   return failure.status.value_or(codes[static_cast<std::size_t>(failure.kind)]);
@@ -260,6 +266,7 @@ RetryDecision classifyHttpStatus(int status, std::optional<std::uint64_t> retryA
 RetryDecision classifyHttpFailure(const ProviderFailure& failure) {
   const bool hopeless = failure.kind == ProviderErrorKind::quotaExhausted || failure.allowanceExhausted ||
                         failure.needsAnotherKey;
+  if (!hopeless && wantsRequestAnew(failure)) return {RetryClass::dropped};
   if (hopeless || (!failure.status && failure.kind == ProviderErrorKind::providerError)) return {};
   return classifyHttpStatus(statusCode(failure), failure.retryAfterSeconds);
 }

@@ -24,6 +24,10 @@ std::optional<ProviderErrorKind> kindOfCode(std::string_view code);
 // Whether the conversation no longer fits the model.
 bool isContextOverflow(const ProviderFailure& failure);
 
+// Whether the server gave up on a request that had not yet come, or wants it anew: status 408 or 425, also
+// inside an answer.
+bool wantsRequestAnew(const ProviderFailure& failure);
+
 // The status of the refusal, or the one that fits its kind.
 int statusCode(const ProviderFailure& failure);
 

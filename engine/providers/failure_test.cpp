@@ -81,6 +81,7 @@ TEST(Failure, SaysWhetherToAskAgain) {
   }
   EXPECT_EQ(classifyHttpFailure({.kind = ProviderErrorKind::quotaExhausted, .status = 429}).kind, rejected);
   EXPECT_EQ(classifyHttpFailure({.kind = ProviderErrorKind::gatewayTimeout}).kind, server);
+  EXPECT_EQ(classifyHttpFailure(readFailure({}, R"({"error":{"code":425}})", {})).kind, dropped);
 }
 
 TEST(Failure, IsToldInOneSentence) {

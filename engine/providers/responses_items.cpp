@@ -1,6 +1,7 @@
 #include "engine/providers/responses_items.h"
 
 #include "engine/base/json/json.h"
+#include "engine/providers/event_stream.h"
 #include "engine/providers/request_rules.h"
 
 namespace tarv::openaiResponses {
@@ -65,11 +66,11 @@ Result<std::string> OutputItems::replay() const {
 }
 
 Result<> checkCall(const Item& call, Field event) {
-  const auto agrees = [&event](std::string_view name, std::string_view known) {
-    const std::string_view said = event[name].text().value_or("");
+  const auto agrees = [](std::string_view said, std::string_view known) {
     return said.empty() || known.empty() || said == known;
   };
-  return agrees("call_id", call.providerId) && agrees("name", call.name)
+  return agrees(event["call_id"].text().value_or(""), call.providerId) &&
+                 agrees(providers::toolNameOf(event["name"].text().value_or("")), call.name)
              ? Result<>()
              : fail(Error::ResponsesToolCallConflict);
 }

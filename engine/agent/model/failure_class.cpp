@@ -19,15 +19,6 @@ std::optional<std::uint32_t> milliseconds(std::optional<std::uint64_t> seconds) 
   return static_cast<std::uint32_t>(std::min<std::uint64_t>(*seconds, UINT32_MAX / 1000) * 1000);
 }
 
-// Whoever waits wants to know what the server said.
-std::string labelOf(FailureClass kind, const ProviderFailure& failure) {
-  constexpr std::size_t longest = 100;
-  const std::string said = providers::readErrorWords(failure.message).message;
-  if (said.empty()) return {};
-  return fmt::format("{}: {}", conversation::classLabel(kind),
-                     text::collapseToOneLine(redact::redactSecrets(said), longest));
-}
-
 std::string waited(std::uint32_t milliseconds) {
   return conversation::formatDuration(std::max(milliseconds / 1000, 1u));
 }
@@ -40,6 +31,12 @@ bool isSignIn(std::optional<CredentialKind> kind) {
 
 }  // namespace
 
+std::string model::labelSaying(FailureClass kind, std::string_view said) {
+  constexpr std::size_t longest = 100;
+  const std::string words = text::collapseToOneLine(redact::redactSecrets(said), longest);
+  return words.empty() ? "" : fmt::format("{}: {}", conversation::classLabel(kind), words);
+}
+
 std::optional<RetryFailure> model::classifyFailure(const ProviderFailure& failure,
                                                    std::optional<CredentialKind> credential) {
   using Kind = ProviderErrorKind;
@@ -49,13 +46,13 @@ std::optional<RetryFailure> model::classifyFailure(const ProviderFailure& failur
   if (failure.kind == Kind::quotaExhausted) return RetryFailure{.failure = FailureClass::quota};
   if (providers::isContextOverflow(failure)) return RetryFailure{.failure = FailureClass::tooLong};
   const auto passes = [&](FailureClass kind) {
-    return RetryFailure{.failure = kind,
-                        .label = labelOf(kind, failure),
-                        .delay = delay,
-                        .schedule = failure.retryScheduleMs};
+    return RetryFailure{
+        .failure = kind,
+        .label = labelSaying(kind, providers::saidIn(providers::statusCode(failure), failure.message)),
+        .delay = delay,
+        .schedule = failure.retryScheduleMs};
   };
-  // The server gave up on a request that had not yet come, or wants it anew.
-  if (failure.status == 408 || failure.status == 425) return passes(FailureClass::dropped);
+  if (providers::wantsRequestAnew(failure)) return passes(FailureClass::dropped);
   switch (failure.kind) {
     case Kind::rateLimited:
       return passes(FailureClass::rateLimited);

@@ -12,6 +12,9 @@ namespace tarv {
 
 namespace model {
 
+// Whoever waits wants to know what the server said: "Gateway error: Busy". Empty when it said nothing.
+std::string labelSaying(FailureClass kind, std::string_view said);
+
 // Nothing when only another key or another request helps.
 std::optional<RetryFailure> classifyFailure(const ProviderFailure& failure,
                                             std::optional<CredentialKind> credential);

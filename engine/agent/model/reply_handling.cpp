@@ -1,6 +1,7 @@
 // What becomes of an answer: most can be used; the others are asked for again, or end the turn.
 #include <fmt/format.h>
 
+#include "engine/agent/model/failure_class.h"
 #include "engine/agent/model/model_caller.h"
 #include "engine/base/system/trace.h"
 #include "engine/base/text/text.h"
@@ -17,6 +18,14 @@ RetryFailure failureOf(const ModelReply& reply, ReplyClass kind) {
   if (reply.streamFailure == StreamFailure::rateLimited) return {.failure = FailureClass::rateLimited};
   if (reply.streamFailure == StreamFailure::timeout) return {.failure = FailureClass::dropped};
   return {.failure = kind == ReplyClass::incomplete ? FailureClass::dropped : FailureClass::server};
+}
+
+RetryFailure labelledFailureOf(const ModelReply& reply, ReplyClass kind) {
+  RetryFailure failure = failureOf(reply, kind);
+  std::string_view said = reply.failureDetail;  // "overloaded: Try later"
+  if (const std::size_t code = said.find(": "); code != std::string_view::npos) said.remove_prefix(code + 2);
+  failure.label = model::labelSaying(failure.failure, said);
+  return failure;
 }
 
 }  // namespace
@@ -54,7 +63,7 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onBadReply(const ModelReply& reply
                 fmt::format("The model's answer broke off{}{}. Continue with a follow-up prompt if needed.",
                             reply.failureDetail.empty() ? "" : ": ", reply.failureDetail),
                 cut ? Error::StreamInterrupted : Error::ModelError);
-  const RetryFailure failure = failureOf(reply, kind);
+  const RetryFailure failure = labelledFailureOf(reply, kind);
   if (failure.failure == FailureClass::server && saysTheSame(reply.text, 2)) {
     status_.gaveUp(failure.failure);
     return ending;

@@ -151,9 +151,11 @@ Result<> RequestBody::withholdWholeBlock(ModelCallRequest& request, const Conver
 
 bool RequestBody::sendAgain(const ProviderFailure& failure, bool lasting) {
   if (failure.kind == ProviderErrorKind::requestTooLarge) return learnLimit();
+  if (providers::wantsRequestAnew(failure)) return false;
   // A busy server has said nothing about the request; llama.cpp refuses images with status 500.
   const bool aboutRequest =
-      lasting || failure.kind == ProviderErrorKind::invalidRequest || failure.kind == ProviderErrorKind::providerError ||
+      lasting || failure.kind == ProviderErrorKind::invalidRequest ||
+      failure.kind == ProviderErrorKind::providerError ||
       (failure.kind == ProviderErrorKind::serverError && text::containsIgnoreCase(failure.message, "image"));
   if (!aboutRequest) return false;
   if (!withheld_.empty()) {

@@ -97,6 +97,7 @@ TEST(RequestBody, ARefusalWithoutTheNewImagesClearsThem) {
   Talk talk(2, 100);
   const ProviderFailure refusal{.kind = ProviderErrorKind::invalidRequest, .message = "No."};
   EXPECT_EQ(talk.sent(), 2u);
+  EXPECT_FALSE(talk.body.sendAgain({.kind = ProviderErrorKind::providerError, .status = 408})) << "too slow";
   EXPECT_TRUE(talk.body.sendAgain(refusal));
   EXPECT_EQ(talk.sent(), 0u);
   EXPECT_FALSE(talk.body.sendAgain({.kind = ProviderErrorKind::unavailable}));

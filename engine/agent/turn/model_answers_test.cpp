@@ -16,6 +16,11 @@ TEST(ModelAnswers, TriesAgainWhereThatHelps) {
       {test::failure(429, R"({"error":{"message":"Slow down"}})"),
        "Rate limited: Slow down · retrying in 1s (try 2)"},
       {test::failure(500, "{}"), "Gateway error · retrying in 1s (try 2)"},
+      {test::failure(502, "<html><title>502 Bad Gateway</title></html>"),
+       "Gateway error: Bad Gateway · retrying in 1s (try 2)"},
+      {test::failure(503, "upstream is gone"), "Gateway error: upstream is gone · retrying in 1s (try 2)"},
+      {test::failure(200, R"({"error":{"code":408,"message":"Too slow"}})"),
+       "Connection lost: Too slow · retrying in 1s (try 2)"},
       {test::say("Half an ans").cut(), "Connection lost · retrying in 1s (try 2)"},
   };
   for (const auto& [failure, notice] : failures) {
@@ -51,6 +56,20 @@ TEST(ModelAnswers, TellsOfAnErrorInsideAnAnswer) {
     ASSERT_FALSE(run.notices.empty());
     EXPECT_EQ(run.notices.front(), "Gateway error: I fell over · retrying in 1s (try 2)");
   }
+}
+
+TEST(ModelAnswers, TellsOfAnErrorInsideTheGatewaysStream) {
+  ScriptedModel model(
+      {test::ModelAnswer().raw(R"(data: {"type":"error","error":{"code":"overloaded","message":"Busy"}})"
+                               "\n\n"
+                               R"(data: {"type":"finish","finishReason":{"unified":"error"},"usage":{}})"
+                               "\n\n"),
+       test::say("Whole.")});
+  TestRun run(model);
+  run.useGateway(model);
+  EXPECT_EQ(run.ask("Go.").answer, "Whole.");
+  ASSERT_FALSE(run.notices.empty());
+  EXPECT_EQ(run.notices.front(), "Gateway error: Busy · retrying in 1s (try 2)");
 }
 
 // Each try is paid for.
@@ -168,8 +187,8 @@ TEST(ModelAnswers, GoesOnFromACutAnswer) {
   EXPECT_EQ(result.answer, "One, two, three.");
   EXPECT_TRUE(model.request(1).body.contains("Continue exactly where it stopped"));
 
-  ScriptedModel busy(
-      {test::say("Let me").finish("length"), test::say(" see.").call("note", "{}"), test::say(""), test::say("Done.")});
+  ScriptedModel busy({test::say("Let me").finish("length"), test::say(" see.").call("note", "{}"),
+                      test::say(""), test::say("Done.")});
   TestRun third(busy);
   EXPECT_EQ(third.ask("Look.").answer, "Done.") << "what was said before the tools is no part of the answer";
   EXPECT_EQ(third.shown.substr(third.shown.size() - 5), "Done.");
