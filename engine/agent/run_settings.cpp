@@ -114,7 +114,7 @@ Result<LoadedSettings> load(const RunRequest& request, SettingsLoadResult& loade
   out.model.provider = request.provider ? TRY(loaded.resolveProvider(*request.provider)) : loaded.provider();
   if (const ConfiguredProvider* connection = loaded.connectionOf(out.model.provider))
     out.connection = *connection;
-  if (needsProvider && !request.offline && goesAstray(out, loaded.notices))
+  if (needsProvider && goesAstray(out, loaded.notices))
     return fail(Error::RefusedConfigSetting);
   TRY(chooseModel(out, loaded, request));
   applyOptions(out, loaded.settings, request, loaded.ultrafastOverride);

@@ -44,6 +44,16 @@ bool isReadOnly() {
 
 }  // namespace
 
+std::vector<ToolDef> allBuiltInTools() {
+  std::vector<ToolDef> tools{toolRows::globFiles,  toolRows::grepFiles, toolRows::readFile,
+                             toolRows::writeFile,  toolRows::editFile,  web::toolRow,
+                             shell::toolRow(),     toolRows::readToolResult,
+                             toolRows::folderTree, toolRows::subagent,  toolRows::question,
+                             toolRows::toolbox,    monitors::toolRow};
+  std::ranges::copy(code_tools::rows, std::back_inserter(tools));
+  return tools;
+}
+
 RunTools::RunTools(const Setup& setup)
     : base_(setup.base),
       ownMcp_(setup.mcp ? nullptr

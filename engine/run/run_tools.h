@@ -20,6 +20,9 @@ class McpCalls;
 class McpQuestions;
 class RunMcp;
 
+// Those of any run, to tell of its calls.
+std::vector<ToolDef> allBuiltInTools();
+
 // Lives as long as its session: commands go on between turns, and files stay known.
 class RunTools : public TurnTools {
  public:

@@ -42,10 +42,11 @@ struct ToolCallView {
 class ToolViewer {
  public:
   struct Setup {
-    std::span<const ToolDef> tools;  // lent
+    std::span<const ToolDef> tools;  // lent, unless `ownTools` holds them
     std::string workspace;
     // Of a tool that is not among `tools`. May be empty.
     std::function<std::optional<ToolIdentity>(std::string_view name)> identity = {};
+    std::shared_ptr<const std::vector<ToolDef>> ownTools = {};
   };
   explicit ToolViewer(Setup setup) : setup_(std::move(setup)) {}
 

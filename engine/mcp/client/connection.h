@@ -30,6 +30,7 @@ struct CallWatch {
   // text,
   // {"action":"accept","content":{…}}. Empty: nobody can be asked.
   std::function<Result<std::string>(const json::Value& params, const CancelToken& withdrawn)> ask;
+  CancelToken cancel;  // of the call: ends its questions, too
 };
 
 // Why there is no answer.

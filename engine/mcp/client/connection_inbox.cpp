@@ -106,6 +106,7 @@ void Connection::takeRequest(Message message, std::optional<std::uint64_t> reque
   }
   if (openQuestions_++ == 0) firstQuestion_ = std::chrono::steady_clock::now();
   auto question = std::make_shared<Question>();
+  question->withdrawn = CancelSource(asking->second.watch->cancel);
   question->serverId = std::move(message.serverId);
   question->params = std::move(message.params);
   asking->second.questions.push_back(std::move(question));
@@ -183,7 +184,7 @@ bool Connection::answerInputs(const json::Value& result, const CallWatch& watch,
     const json::Value* params = input.value.find("params");
     if (json::textMember(input.value, "method") != "elicitation/create" || !watch.ask || !params)
       return refuse(Kind::unanswerable);
-    const auto answer = givenUp ? Result<std::string>(R"({"action":"cancel"})") : watch.ask(*params, {});
+    const auto answer = givenUp ? Result<std::string>(R"({"action":"cancel"})") : watch.ask(*params, watch.cancel);
     if (!answer && answer.error() == Error::Cancelled) return refuse(Kind::cancelled);
     if (!answer) return refuse(Kind::unanswerable);
     givenUp |= *answer == R"({"action":"cancel"})";
