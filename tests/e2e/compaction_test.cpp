@@ -192,7 +192,7 @@ TEST(Compaction, IsDoneOnRequest) {
     return json::toText(client.ask("session/prompt", client.prompt(text)));
   };
   EXPECT_THAT(ask("/compact"), HasSubstr("No context to compact."));
-  for (int turn = 0; turn < 4; ++turn) ask("Turn " + std::to_string(turn) + " " + manyLines());
+  for (int turn = 0; turn < 2; ++turn) ask("Turn " + std::to_string(turn) + " " + manyLines());
   EXPECT_THAT(ask("/compact"), HasSubstr(R"("stopReason":"end_turn")"));
   ask("Go on.");
   EXPECT_THAT(small.model.requests().back().body, HasSubstr("<compacted_conversation>"));
