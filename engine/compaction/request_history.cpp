@@ -143,7 +143,10 @@ std::span<const ConversationFrame> withoutIdleResumes(std::span<const Conversati
 std::string_view resumePrompt(std::span<const ConversationFrame> frames) {
   frames = withoutIdleResumes(frames);
   const auto* cutOff = frames.empty() ? nullptr : std::get_if<InterruptedTurn>(&frames.back());
-  return cutOff && !ranNothing(*cutOff) ? resumeNote::unfinished : resumeNote::unanswered;
+  // What a summary has taken the place of may have run.
+  const bool worked = cutOff ? !ranNothing(*cutOff)
+                             : !frames.empty() && std::holds_alternative<CompactedSummary>(frames.back());
+  return worked ? resumeNote::unfinished : resumeNote::unanswered;
 }
 
 void appendFrameMessages(Conversation& to, std::span<const ConversationFrame> frames, bool resuming) {

@@ -85,6 +85,7 @@ TEST(RequestHistory, TellsAResumedTurnWhetherAnythingRan) {
   // Two crashes in a row leave one note.
   EXPECT_THAT(spoken({worked, cutOff(std::string(resumeNote::unfinished)), resumed("ok")}),
               ElementsAre("u go", something, "a ok"));
+  EXPECT_EQ(spoken({CompactedSummary{.summary = "S"}, resumed("ok")})[1], something);
 
   Conversation messages;
   std::vector<ConversationFrame> frames = {answered("a", "b"), cutOff("go", "I wa")};

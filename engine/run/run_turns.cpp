@@ -163,7 +163,7 @@ TurnResult runTurn(const PromptRun& run, TurnFacts& facts, TurnRequest request) 
   const TurnOptions options = optionsFor(run, request.prompt);
   request.history = run.history;
   request.memory = &run.memory;
-  request.warmer = run.warmer;
+  if (run.base.settings.cacheWarming) request.warmer = run.warmer;
   if (run.warmer) run.warmer->use(run.base.provider);
   TurnResult turn = turn::startTurn(host, options, std::move(request));
   recorder.finish();

@@ -45,7 +45,7 @@ struct SmallModel {
   explicit SmallModel(Answer answer, Answer notes = notesFor, bool known = true) : model({}) {
     model.otherwise([=, this](const ModelRequest& request) {
       const auto tokens = static_cast<int>(text::estimateTokens(request.body));
-      if (tokens > window) {
+      if (tokens > longest) {
         ++refusals;
         return failure(400, R"({"error":{"code":"context_length_exceeded","message":"Too long"}})");
       }
@@ -61,6 +61,7 @@ struct SmallModel {
     return static_cast<std::size_t>(std::ranges::count_if(requests, asksForNotes));
   }
 
+  std::atomic<int> longest = window;  // that it takes
   std::atomic<int> refusals = 0;
   ScriptedModel model;
   Tarv tarv;
@@ -132,6 +133,19 @@ TEST(Compaction, GoesOnAfterTheModelHasRefusedTheConversation) {
       notesFor, false);
   small.tarv.workspace.write("large.txt", manyLines());
   EXPECT_EQ(small.tarv.run({"ask", "Read the file again and again."}).output, "All read.\n");
+  EXPECT_GE(small.refusals, 1);
+}
+
+// Its latest results alone fill the context: what stays of them before a refusal is too much after it.
+TEST(Compaction, ARefusalTakesAwayWhatWouldHaveStayed) {
+  SmallModel small([](const ModelRequest& request) {
+    return request.body.contains("<compacted_conversation>") ? say("All read.")
+                                                             : call("read_file", R"({"path":"large.txt"})");
+  });
+  small.longest = 18000;
+  small.tarv.workspace.write("large.txt", manyLines());
+  const Ended read = small.tarv.run({"ask", "Read the file again and again."});
+  EXPECT_EQ(read.output, "All read.\n") << read.errors;
   EXPECT_GE(small.refusals, 1);
 }
 

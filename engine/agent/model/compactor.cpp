@@ -50,7 +50,10 @@ Result<Compactor::Next> Compactor::check(const ModelCallRequest& request, const 
     return Next::send;
   }
   if (!tooLong && !tried_ && tokens < from) return Next::send;
-  if (!std::exchange(tried_, true)) {
+  const bool triedBefore = refused_ ? forced_ : tried_;
+  tried_ = true;
+  forced_ |= refused_;
+  if (!triedBefore) {
     log::event(turn_.trace(), "context_compaction", "decision",
                "overflow={} request_bytes={} estimated_tokens={} usable_tokens={} compact_at_tokens={}",
                refused_, body.bytes(), tokens, budget.inputBudget.value_or(0),
@@ -75,7 +78,7 @@ Result<Compactor::Next> Compactor::check(const ModelCallRequest& request, const 
 
 bool Compactor::onRefusal() {
   refused_ = true;
-  return !tried_;
+  return !forced_;
 }
 
 compaction::CompactionBudget Compactor::budgetOf(const ModelCallRequest& request,

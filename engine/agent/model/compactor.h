@@ -10,7 +10,7 @@ class Compactor {
  public:
   Compactor(TurnState& turn, SummaryCaller::RenewCredential renew) : turn_(turn), renew_(std::move(renew)) {}
 
-  void beginStep() { tried_ = refused_ = false; }
+  void beginStep() { tried_ = refused_ = forced_ = false; }
 
   enum class Next : std::uint8_t {
     send,
@@ -34,6 +34,7 @@ class Compactor {
   const SummaryCaller::RenewCredential renew_;
   bool tried_ = false;  // in this step
   bool refused_ = false;
+  bool forced_ = false;  // tried after a refusal, which lets less stay
 };
 
 }  // namespace tarv
