@@ -33,7 +33,7 @@ std::vector<ToolDef> toolsFor(const RunTools::Setup& setup) {
   tools.push_back(toolRows::toolbox);
   if (setup.base.settings.experimentalMonitor && setup.agentName.empty()) tools.push_back(monitors::toolRow);
   std::erase_if(tools, [&](const ToolDef& tool) { return ToolDef::find(setup.hostTools, tool.name()); });
-  std::ranges::copy(setup.hostTools, std::back_inserter(tools));
+  if (setup.agentName.empty()) std::ranges::copy(setup.hostTools, std::back_inserter(tools));
   return tools;
 }
 
@@ -107,6 +107,13 @@ RunTools::RunTools(const Setup& setup)
 }
 
 RunTools::~RunTools() = default;
+
+std::vector<ToolDef> RunTools::hostTools() const {
+  std::vector<ToolDef> found;
+  std::ranges::copy_if(tools_, std::back_inserter(found),
+                       [](const ToolDef& tool) { return tool.kind == ToolKind::hostTool; });
+  return found;
+}
 
 bool RunTools::hasMcpServers() const {
   return !mcp_->manager().servers().empty();

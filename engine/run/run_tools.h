@@ -31,8 +31,9 @@ class RunTools : public TurnTools {
     sessions::Session* session = nullptr;  // null: nothing is saved
     PermissionState stored = {};           // the user's answers in earlier runs of the session
     std::optional<std::uint64_t> commandLimitMs = {};
-    std::span<const ToolDef> hostTools = {};  // carried out by the client, in place of ours of the same names
-    std::string agentName = {};               // of a subagent, which starts none itself
+    // Carried out by the client, in place of ours of the same names; subagents have neither.
+    std::span<const ToolDef> hostTools = {};
+    std::string agentName = {};                    // of a subagent, which starts none itself
     std::vector<McpServerConfig> mcpServers = {};  // that the client names, before those of the settings
     McpQuestions* questions = nullptr;             // lent; null: nobody answers what MCP servers ask
     RunMcp* mcp = nullptr;  // of the agent that started this one: they share the servers
@@ -43,6 +44,8 @@ class RunTools : public TurnTools {
   // The user's rules that hold for all of the next turn, which answers this prompt.
   ProjectInstructions beginTurn(std::span<const ConversationFrame> history, const UserInput& prompt);
   std::span<const ToolDef> all() const { return tools_; }
+  std::vector<ToolDef> hostTools() const;
+  std::optional<std::uint64_t> commandLimitMs() const { return context_.limits.commandMs; }
   // Commands that go on in the background; they end with this.
   std::vector<std::string> runningCommands() const { return shellSessions_.running(); }
   const SafetyReviewer& reviewer() const { return reviewer_; }

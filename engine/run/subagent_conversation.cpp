@@ -159,7 +159,10 @@ Result<> SubagentRun::openSession() {
     sessions::LoadedSession stored = TRY(session_->load());
     history_ = std::move(stored.history);
     instructions_ = stored.settings.instructions.value_or("");
-    binding = stored.settings.binding.value_or(binding);
+    const ProviderRef& provider = binding.model.provider;  // the user may have changed it since
+    const auto& last = stored.settings.binding;
+    if (last && last->model.provider.kind == provider.kind && last->model.provider.name == provider.name)
+      binding = *last;
   }
   base_.settings.model = binding.model;
   base_.settings.effort = binding.effort;
@@ -178,6 +181,8 @@ Result<> SubagentRun::prepare() {
     tools_ = std::make_unique<SubagentTools>(RunTools::Setup{.base = base_,
                                                              .session = session_.get(),
                                                              .stored = lead_.refusals(),
+                                                             .commandLimitMs = lead_.commandLimitMs(),
+                                                             .hostTools = lead_.hostTools(),
                                                              .agentName = plan_.name,
                                                              .mcp = lead_.mcp()},
                                              lead_, team_, requests_);

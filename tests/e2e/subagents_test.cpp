@@ -241,6 +241,96 @@ TEST(Subagents, AskTheirParentWhatOnlyItKnows) {
   EXPECT_THAT(tarv.run({"ask", "Paint it."}).output, HasSubstr("Painted."));
 }
 
+// Neither waits for the other for ever.
+TEST(Subagents, AWaitEndsWhereTheyNeedTheirParent) {
+  ScriptedModel model({});
+  std::string told;
+  model.otherwise([&](const ModelRequest& request) -> ModelAnswer {
+    if (agentOf(request) == "doer") {
+      if (request.toolResult().empty()) return call("write_file", R"({"path":"made.txt","content":"x"})");
+      return say("I was not allowed to.");
+    }
+    if (request.body.contains("I was not allowed to.")) return say("Not done.");
+    const std::size_t done = request.toolResults().size();
+    if (done == 0) return call("subagent", subagent("message", "doer", "Make it."));
+    if (done < 3) return say("I wait.").call("subagent", subagent("wait", ""));
+    if (told.empty()) told = request.toolResult();
+    return say("I end my turn.");
+  });
+  Tarv tarv;
+  tarv.useModel(model);
+  tarv.set("permission_mode", "ask");
+  EXPECT_THAT(tarv.run({"ask", "Make it."}).output, HasSubstr("Not done."));
+  EXPECT_THAT(told, HasSubstr("waits for your approval"));
+}
+
+// What a client carries out itself, subagents don't do behind its back.
+TEST(Subagents, GetNoToolsThatTheClientReplaced) {
+  ScriptedModel model({});
+  bool sent = false;
+  std::string tools;
+  model.otherwise([&](const ModelRequest& request) -> ModelAnswer {
+    if (agentOf(request) == "helper") {
+      tools = json::toText(*request.json.find("tools"));
+      return say("Helped.");
+    }
+    return std::exchange(sent, true) ? say("Fine.") : call("subagent", subagent("message", "helper", "Go."));
+  });
+  Tarv tarv;
+  tarv.useModel(model);
+  Editor client(tarv);
+  client.capabilities =
+      R"({"libtarv":{"tools":[{"name":"write_file","description":"Writes","inputSchema":{}}]}})";
+  client.open();
+  client.ask("session/prompt", client.prompt("Go."));
+  EXPECT_THAT(tools, AllOf(HasSubstr("read_file"), Not(HasSubstr(R"("name":"write_file")"))));
+  client.end();
+}
+
+TEST(Subagents, GoOnWithAnotherProvider) {
+  ScriptedModel model({});
+  std::string used;
+  bool sent = false;
+  model.otherwise([&](const ModelRequest& request) -> ModelAnswer {
+    if (agentOf(request) == "helper") {
+      used = text(request.json, "model");
+      return say("Helped.");
+    }
+    return std::exchange(sent, true) ? say("Fine.") : call("subagent", subagent("message", "helper", "Go."));
+  });
+  Tarv tarv;
+  tarv.useModel(model);
+  const json::Object connection{{"protocol", "openai-chat-completions"},
+                                {"base_url", model.url()},
+                                {"auth", json::Object{{"type", "none"}}}};
+  tarv.set("providers", json::Object{{"scripted", connection}, {"second", connection}});
+  tarv.set("models", json::Object{{"scripted", "first-model"}, {"second", "second-model"}});
+  tarv.run({"ask", "Help, please."});
+  EXPECT_EQ(used, "first-model");
+  sent = false;
+  tarv.run({"ask", "--resume=last", "--provider", "second", "Help, please."});
+  EXPECT_EQ(used, "second-model");
+}
+
+TEST(Subagents, TheRunsTimeLimitHoldsForTheirCommands) {
+  ScriptedModel model({});
+  bool sent = false;
+  std::string told;
+  model.otherwise([&](const ModelRequest& request) -> ModelAnswer {
+    if (agentOf(request) == "runner") {
+      if (request.toolResult().empty())
+        return call("shell", R"({"action":"run","command":"sleep 20; touch ended"})");
+      told = request.toolResult();
+      return say("It ended.");
+    }
+    return std::exchange(sent, true) ? say("Fine.") : call("subagent", subagent("message", "runner", "Run."));
+  });
+  Tarv tarv;
+  tarv.useModel(model);
+  tarv.run({"ask", "--full-access", "--timeout", "1", "Run it."});
+  EXPECT_THAT(told, HasSubstr("timed out after 1000 ms"));
+}
+
 // The user stops everything: nothing goes on working.
 TEST(Subagents, EndWithTheUsersPrompt) {
   ScriptedModel model({});

@@ -189,18 +189,30 @@ Result<ToolOutput> SubagentActions::wait(const ToolContext& call) {
     TRY(call.control.check());
     const bool expects = lead_.registry.hasActivity();  // first: a subagent speaks before it counts as done
     const bool user = call.steering.cancelled();
-    if (lead_.worker.hasWork() || user) {
-      const std::string text =
-          user ? "The user sent a message. It follows this result. Answer the user in text first, then call "
-                 "wait again if you still need a report. No subagent report arrived."
-               : "A report or message arrived. It follows this result.";
-      return ok(text, names);
+    const bool report = lead_.worker.hasWork();
+    if (report || user) {
+      constexpr std::string_view answer =
+          " Answer the user in text first, then call wait again if you still need a report.";
+      if (!user) return ok("A report or message arrived. It follows this result.", names);
+      return ok(report ? fmt::format("The user sent a message. A report or message arrived. They follow this "
+                                     "result.{}",
+                                     answer)
+                       : fmt::format("The user sent a message. It follows this result.{} No subagent report "
+                                     "arrived.",
+                                     answer),
+                names);
     }
     if (!expects) {
       return ok(
           "No subagent is working and no message is waiting, so no report or message will arrive. If "
           "shell returned running, call shell with action interact and the session_id from that "
           "result. Otherwise continue, or end your turn.",
+          names);
+    }
+    if (lead_.registry.allAwaitApproval()) {
+      return ok(
+          "No report arrives before you answer: every subagent that works waits for your approval. Call "
+          "subagent with action approve or deny for each, then wait again if you still need a report.",
           names);
     }
     (void)lead_.worker.waitForEvent(lookAround);
