@@ -32,6 +32,7 @@ Result<> SteeringQueue::push(QueuedSteering entry) {
   if (known) return fail(Error::InvalidInputId);
   bytes_ += entry.text.size();
   entries_.push_back(std::move(entry));
+  arrival_.cancel();
   return {};
 }
 
@@ -40,7 +41,13 @@ std::vector<QueuedSteering> SteeringQueue::take() {
   bytes_ = 0;
   std::vector<QueuedSteering> taken(std::move_iterator(entries_.begin()), std::move_iterator(entries_.end()));
   entries_.clear();
+  if (arrival_.cancelled()) arrival_ = CancelSource();
   return taken;
+}
+
+CancelToken SteeringQueue::arrival() const {
+  const std::lock_guard lock(mutex_);
+  return arrival_.token();
 }
 
 std::optional<QueuedSteering> SteeringQueue::remove(const RpcId& request) {
@@ -50,6 +57,7 @@ std::optional<QueuedSteering> SteeringQueue::remove(const RpcId& request) {
   QueuedSteering entry = std::move(*found);
   entries_.erase(found);
   bytes_ -= entry.text.size();
+  if (entries_.empty()) arrival_ = CancelSource();
   return entry;
 }
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/acp/rpc.h"
+#include "engine/base/cancel.h"
 
 namespace tarv {
 
@@ -34,12 +35,15 @@ class SteeringQueue {
   Result<> push(QueuedSteering entry);
   // All that waits, in its order.
   std::vector<QueuedSteering> take();
+  // Cancelled as soon as something waits.
+  CancelToken arrival() const;
   // The client takes a request back.
   std::optional<QueuedSteering> remove(const RpcId& request);
 
  private:
   mutable std::mutex mutex_;
   std::deque<QueuedSteering> entries_;
+  CancelSource arrival_;
   std::size_t bytes_ = 0;
   bool open_ = false;
 };

@@ -287,6 +287,35 @@ TEST(Subagents, GetNoToolsThatTheClientReplaced) {
   client.end();
 }
 
+TEST(Subagents, TheUsersWordsEndAWait) {
+  ScriptedModel model({});
+  std::string told;
+  model.otherwise([&](const ModelRequest& request) -> ModelAnswer {
+    if (agentOf(request) == "sleeper") return silence();
+    const std::size_t done = request.toolResults().size();
+    if (done == 0) return call("subagent", subagent("message", "sleeper", "Sleep."));
+    if (done == 1) return say("I wait.").call("subagent", subagent("wait", ""));
+    if (done == 2) {
+      told = request.toolResult();
+      return say("Yes.").call("subagent", subagent("close", "sleeper"));
+    }
+    return say("Done.");
+  });
+  Tarv tarv;
+  tarv.useModel(model);
+  tarv.set("permission_mode", "full-access");
+  Editor client(tarv);
+  client.open();
+  const std::int64_t prompt = client.request("session/prompt", client.prompt("Go."));
+  while (!client.said().contains("I wait.")) ASSERT_FALSE(client.next().isNull());
+  std::string words = client.prompt("Are you there?");
+  words.insert(words.size() - 1, R"(,"_meta":{"tarv":{"steer":true}})");
+  client.request("session/prompt", words);
+  client.answer(prompt);
+  EXPECT_THAT(told, HasSubstr("The user sent a message."));
+  client.end();
+}
+
 TEST(Subagents, GoOnWithAnotherProvider) {
   ScriptedModel model({});
   std::string used;

@@ -58,6 +58,7 @@ void SessionTools::tellWait(std::string_view text) {
 }
 
 void SessionTools::follow(ToolContext& context) {
+  context.steering = server_.steering.arrival();
   acp::ToolCallUpdates& calls = updates_->calls();
   context.output = [&calls, id = context.callId](OutputStream stream, std::string_view text) {
     calls.output(id, stream, text);
