@@ -32,13 +32,13 @@ Reply refusal(Reason reason, std::string text) {
 
 // A request ends with a line, but its arguments may have more lines than one.
 std::optional<std::string> readWhole(const native::Handle& socket) {
-  std::string text;
+  std::optional<std::string> text(std::in_place);
   std::array<char, 65536> buffer;
-  while (text.size() <= mostRequestBytes) {
+  while (text->size() <= mostRequestBytes) {
     const auto got = native::receive(socket, buffer, longestRequest);
     if (!got || *got == 0) return {};
-    text.append(buffer.data(), *got);
-    if (text.ends_with("}\n") && json::parseObject(text)) return text;
+    text->append(buffer.data(), *got);
+    if (text->ends_with("}\n") && json::parseObject(*text)) break;
   }
   return text;
 }
