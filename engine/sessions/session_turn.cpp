@@ -44,7 +44,8 @@ Result<> Session::write(Records records, Records ending) {
     if (continues_)
       batch.push_back(
           Item{.type = "turn_continued",
-               .data = *continues_ == 0 ? "{}" : fmt::format(R"({{"crashes":{}}})", *continues_)});
+               .data = *continues_ == 0 ? R"({"extends":true})"
+                                        : fmt::format(R"({{"extends":true,"crashes":{}}})", *continues_)});
   }
   OpenTurn& turn = opens ? opened : *turn_;
   for (; turn.captures < captures_.size(); ++turn.captures)

@@ -272,5 +272,43 @@ TEST(Acp, AClientThatGoesAwayLeavesNothingRunning) {
   EXPECT_NE(next.said().find("It slept."), std::string::npos);
 }
 
+TEST(Acp, ATurnThatIsCutOffAgainAndAgainKeepsAllItsSteps) {
+  const auto step = [](const char* file) {
+    return call("write_file", fmt::format(R"({{"path":"{}","content":"x"}})", file));
+  };
+  const auto sleep = call("shell", R"({"action":"run","command":"touch asleep; sleep 60"})");
+  ScriptedModel model({step("first"), sleep, step("second"), sleep, step("third"), say("All done.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  std::string session;
+  for (int round = 0; round < 3; ++round) {
+    Editor client(tarv, {"--full-access"});
+    client.open();
+    if (round == 0) {
+      session = client.session;
+      client.request("session/prompt", client.prompt("Write three files."));
+    } else {
+      client.session = session;
+      client.ask("session/load", client.withSession());
+      client.request("session/prompt", fmt::format(R"({{"sessionId":"{}","prompt":[],)"
+                                                   R"("_meta":{{"tarv":{{"continueRecovery":true}}}}}})",
+                                                   session));
+    }
+    if (round < 2) {
+      ASSERT_TRUE(within(20000, [&] { return fs::exists(tarv.workspace.folder(), "asleep"); }));
+      shell({"rm \"$0\"; kill -9 $1", tarv.workspace.path() + "/asleep", std::to_string(client.pid())});
+      (void)client.process().wait();
+    } else {
+      ASSERT_TRUE(within(20000, [&] { return model.requests().size() >= 6; }));
+      client.end();
+    }
+  }
+  model.add(say("Well."));
+  tarv.run({"ask", "--resume", session, "What did you do?"});
+  const std::string body = model.requests().back().body;
+  for (const char* file : {"first", "second", "third"})
+    EXPECT_NE(body.find(fmt::format(R"(\"path\":\"{}\")", file)), std::string::npos) << file;
+}
+
 }  // namespace
 }  // namespace tarv::test::e2e
