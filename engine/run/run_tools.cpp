@@ -18,22 +18,32 @@
 #include "engine/web/web_fetch.h"
 
 namespace tarv {
+
+std::vector<ToolDef> allBuiltInTools() {
+  std::vector<ToolDef> tools{toolRows::globFiles, toolRows::grepFiles, toolRows::readFile,
+                             toolRows::writeFile, toolRows::editFile,  web::toolRow,
+                             shell::toolRow(),    toolRows::readToolResult};
+  std::ranges::copy(code_tools::rows, std::back_inserter(tools));
+  for (const ToolDef& tool : {toolRows::folderTree, toolRows::subagent, toolRows::question, toolRows::toolbox,
+                              monitors::toolRow})
+    tools.push_back(tool);
+  return tools;
+}
+
 namespace {
 
 // LATER: the toolbox also holds those that the settings offer on demand only.
 std::vector<ToolDef> toolsFor(const RunTools::Setup& setup) {
-  std::vector<ToolDef> tools{toolRows::globFiles, toolRows::grepFiles, toolRows::readFile,
-                             toolRows::writeFile, toolRows::editFile,  web::toolRow,
-                             shell::toolRow()};
-  if (setup.session) tools.push_back(toolRows::readToolResult);
-  std::ranges::copy(code_tools::rows, std::back_inserter(tools));
-  tools.push_back(toolRows::folderTree);
-  if (setup.session && setup.agentName.empty()) tools.push_back(toolRows::subagent);
-  tools.push_back(toolRows::question);
-  tools.push_back(toolRows::toolbox);
-  if (setup.base.settings.experimentalMonitor && setup.agentName.empty()) tools.push_back(monitors::toolRow);
+  const bool leads = setup.agentName.empty();
+  std::vector<ToolDef> tools = allBuiltInTools();
+  std::erase_if(tools, [&](const ToolDef& tool) {
+    if (tool.text == toolRows::readToolResult.text) return !setup.session;
+    if (tool.text == toolRows::subagent.text) return !setup.session || !leads;
+    if (tool.text == monitors::toolRow.text) return !setup.base.settings.experimentalMonitor || !leads;
+    return false;
+  });
   std::erase_if(tools, [&](const ToolDef& tool) { return ToolDef::find(setup.hostTools, tool.name()); });
-  if (setup.agentName.empty()) std::ranges::copy(setup.hostTools, std::back_inserter(tools));
+  if (leads) std::ranges::copy(setup.hostTools, std::back_inserter(tools));
   return tools;
 }
 
@@ -43,16 +53,6 @@ bool isReadOnly() {
 }
 
 }  // namespace
-
-std::vector<ToolDef> allBuiltInTools() {
-  std::vector<ToolDef> tools{toolRows::globFiles,  toolRows::grepFiles, toolRows::readFile,
-                             toolRows::writeFile,  toolRows::editFile,  web::toolRow,
-                             shell::toolRow(),     toolRows::readToolResult,
-                             toolRows::folderTree, toolRows::subagent,  toolRows::question,
-                             toolRows::toolbox,    monitors::toolRow};
-  std::ranges::copy(code_tools::rows, std::back_inserter(tools));
-  return tools;
-}
 
 RunTools::RunTools(const Setup& setup)
     : base_(setup.base),

@@ -1,9 +1,5 @@
 #include "src/views/transcript/parts.h"
 
-#include "src/project/preview.h"
-#include "src/text/display.h"
-#include "src/text/i18n.h"
-
 namespace tarv::views {
 
 using namespace ui;
@@ -99,19 +95,9 @@ Element message_button(const Id& id, const char* name, Cx& cx) {
       .child(Icon(name, 14));
 }
 
-// LATER: files of the project open in the panel. Until then the system shows them in their folder.
 std::function<void(const std::string&, Window&)> link_opener(Cx& cx) {
   return [weak = cx.weak()](const std::string& target, Window& window) {
-    weak.update(window.app(), [&](TarvApp& app, Cx& cx) {
-      using Kind = preview::LinkTarget::Kind;
-      const preview::LinkTarget link = preview::resolve_link(target, app.work.active_folder());
-      Platform& platform = window.app().platform();
-      if (link.kind == Kind::address) platform.open_url(link.target);
-      if (link.kind == Kind::file || link.kind == Kind::reveal)
-        platform.open_url(words::file_url(link.target.substr(0, link.target.rfind('/') + 1)));
-      if (link.kind == Kind::missing_file)
-        app.show_notice(i18n::tr_args("There is no file {name}", {{"name", link.target}}), cx);
-    });
+    weak.update(window.app(), [&](TarvApp& app, Cx& cx) { app.open_link(target, cx); });
   };
 }
 
