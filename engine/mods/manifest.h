@@ -38,17 +38,14 @@ struct ModManifestFailure {
 
 namespace mods {
 
-// Whether the text can name a mod: 1 to 64 lowercase letters, digits and "-", the first no "-".
-bool isValidName(std::string_view name);
-
 // Errors: TooLarge, NotJson, NotObject, UnknownField, MissingName, BadName, MissingVersion, BadVersion,
 // BadDescription, BadProviders, BadMcp.
 Result<ModManifest> parseManifest(std::string_view text);
 
-// Reads the manifest of the mod in a folder (or behind a link) of `modsFolder`, which must carry the same
-// name.
-std::expected<ModManifest, ModManifestFailure> readManifest(const fs::Folder& modsFolder,
-                                                            std::string_view name);
+// Reads mod.json in a folder, or behind a link to one, of `parent`. It must carry the name of the mod, when
+// one is given.
+std::expected<ModManifest, ModManifestFailure> readManifest(const fs::Folder& parent, std::string_view folder,
+                                                            std::optional<std::string_view> modName);
 
 // A whole sentence: "mod.json is missing."
 std::string_view manifestFailureText(const ModManifestFailure& failure);

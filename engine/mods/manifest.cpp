@@ -1,9 +1,10 @@
-#include "engine/config/connections/mod_manifest.h"
+#include "engine/mods/manifest.h"
 
 #include <algorithm>
 
 #include "engine/base/text/text.h"
 #include "engine/base/text/utf8.h"
+#include "engine/mods/layout.h"
 
 namespace tarv::mods {
 namespace {
@@ -29,11 +30,6 @@ bool isVersion(std::string_view text) {
 }
 
 }  // namespace
-
-bool isValidName(std::string_view name) {
-  return !name.empty() && name.size() <= 64 && name[0] != '-' &&
-         std::ranges::all_of(name, [](char c) { return text::isLower(c) || text::isDigit(c) || c == '-'; });
-}
 
 Result<ModManifest> parseManifest(std::string_view text) {
   constexpr std::string_view known[] = {"name", "version", "description", "providers", "mcp"};
@@ -74,13 +70,13 @@ Result<ModManifest> parseManifest(std::string_view text) {
   return manifest;
 }
 
-std::expected<ModManifest, ModManifestFailure> readManifest(const fs::Folder& modsFolder,
-                                                            std::string_view name) {
+std::expected<ModManifest, ModManifestFailure> readManifest(const fs::Folder& parent, std::string_view name,
+                                                            std::optional<std::string_view> modName) {
   using Kind = ModManifestFailure::Kind;
   const auto failed = [](Kind kind, Error error = Error::None) {
     return std::unexpected(ModManifestFailure{kind, error});
   };
-  const auto folder = fs::openDir(modsFolder, name);
+  const auto folder = fs::openDir(parent, name);
   if (!folder) {
     const bool missing = folder.error() == Error::FileNotFound || folder.error() == Error::NotDir ||
                          folder.error() == Error::SymLinkLoop;
@@ -99,7 +95,7 @@ std::expected<ModManifest, ModManifestFailure> readManifest(const fs::Folder& mo
   }
   auto manifest = parseManifest(*text);
   if (!manifest) return failed(Kind::invalid, manifest.error());
-  if (manifest->name != name) return failed(Kind::nameMismatch);
+  if (modName && manifest->name != *modName) return failed(Kind::nameMismatch);
   return std::move(*manifest);
 }
 
@@ -116,7 +112,7 @@ std::string_view manifestFailureText(const ModManifestFailure& failure) {
     case Kind::manifestUnreadable:
       return "could not read mod.json.";
     case Kind::notRegularFile:
-      return "mod.json is not a regular file.";
+      return "mod.json must be a regular file, not a link or special file.";
     case Kind::tooLarge:
       return "mod.json is larger than 64 KiB.";
     case Kind::nameMismatch:
