@@ -1,5 +1,7 @@
 #include "native/interrupts.h"
 
+#include "native/threads.h"
+
 #include <errno.h>
 #include <signal.h>
 #include <stdlib.h>
@@ -38,19 +40,20 @@ void handle(int signal, void (*handler)(int)) {
 Interrupts::Interrupts(std::function<void()> onSignal) : wake_(::eventfd(0, EFD_CLOEXEC)) {
   receivedSignal = 0;
   wakeFd = wake_.fd();
-  watcher_ = std::jthread([fd = wake_.fd(), onSignal = std::move(onSignal)] {
+  watcher_ = tryThread([fd = wake_.fd(), onSignal = std::move(onSignal)] {
     eventfd_t count = 0;
     while (::eventfd_read(fd, &count) != 0 && errno == EINTR) {
     }
     if (received()) onSignal();
   });
+  if (!watcher_.joinable()) return;  // signals end the process as usual then
   for (const int signal : signals) handle(signal, noteInterrupt);
 }
 
 Interrupts::~Interrupts() {
   for (const int signal : signals) handle(signal, SIG_DFL);
   ::eventfd_write(wake_.fd(), 1);
-  watcher_.join();
+  if (watcher_.joinable()) watcher_.join();
   wakeFd = -1;
 }
 

@@ -9,6 +9,7 @@
 #include "engine/base/system/env.h"
 #include "engine/base/system/trace.h"
 #include "engine/config/connections/provider_definition.h"
+#include "native/threads.h"
 
 namespace tarv {
 namespace {
@@ -105,8 +106,12 @@ Result<std::shared_ptr<CommandAuth::Run>> CommandAuth::join(std::unique_lock<std
   lock.lock();
   slot.trace("run_started");
   const std::string folder = provider.modFolder ? *provider.modFolder : env::homeDir().value_or("");
-  slot.thread = std::jthread(
+  slot.thread = native::tryThread(
       [this, &slot, run, command = provider.authCommand, folder] { runHelper(slot, run, command, folder); });
+  if (!slot.thread.joinable()) {
+    slot.run.reset();
+    return fail(Error::SystemResources);
+  }
   return run;
 }
 

@@ -1,6 +1,7 @@
 #include "engine/mcp/manager.h"
 
 #include "engine/config/values/value_words.h"
+#include "native/threads.h"
 
 namespace tarv {
 namespace {
@@ -113,11 +114,11 @@ std::optional<McpManager::Found> McpManager::findTool(std::string_view modelName
 void McpManager::loadTools(std::span<mcp::Server* const> servers, const CancelToken& cancel) {
   if (servers.empty()) return;
   std::call_once(watched_, [this] {
-    idleWatch_ = std::jthread([this](const std::stop_token& stop) { stopIdleServers(stop); });
+    idleWatch_ = native::tryThread([this](const std::stop_token& stop) { stopIdleServers(stop); });
   });
   std::vector<std::jthread> others;
   for (mcp::Server* server : servers.subspan(1))
-    others.emplace_back([server, &cancel] { (void)server->tools(cancel); });
+    others.push_back(native::threadOrHere([server, &cancel] { (void)server->tools(cancel); }));
   (void)servers[0]->tools(cancel);
 }
 

@@ -5,6 +5,7 @@
 #include "engine/base/text/url.h"
 #include "engine/net/transfer.h"
 #include "engine/net/trust_roots.h"
+#include "native/threads.h"
 
 namespace tarv::net {
 
@@ -139,7 +140,7 @@ Result<Response> requestCancellable(const Request& request, std::size_t bodyLimi
 }
 
 void warmUp(std::string_view url) {
-  static std::jthread loader([encrypted = text::startsWithIgnoreCase(url, "https:")] {
+  static std::jthread loader = native::tryThread([encrypted = text::startsWithIgnoreCase(url, "https:")] {
     if (!CurlLibrary::get()) return;
     returnLane(takeLane(""));
     if (encrypted) (void)trustRoots();

@@ -1,6 +1,7 @@
 #include "engine/net/look_up.h"
 
 #include "engine/base/text/url.h"
+#include "native/threads.h"
 
 namespace tarv::net {
 
@@ -16,10 +17,11 @@ Result<std::vector<IpAddress>> lookUpHost(std::string_view host, const CallContr
     std::expected<std::vector<IpAddress>, native::LookUpFailure> result;
   };
   const auto lookUp = std::make_shared<LookUp>(std::string(host), CancelSource(control.cancel));
-  std::thread([lookUp] {
+  auto thread = native::threadOrHere([lookUp] {
     lookUp->result = native::lookUpHost(lookUp->host);
     lookUp->ended.cancel();
-  }).detach();
+  });
+  if (thread.joinable()) thread.detach();
 
   std::int64_t time = std::numeric_limits<std::int32_t>::max();
   if (control.deadline) {

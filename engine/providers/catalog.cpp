@@ -4,6 +4,7 @@
 #include "engine/base/text/text.h"
 #include "engine/config/connections/gateway_endpoint.h"
 #include "engine/providers/gateway_backend.h"
+#include "native/threads.h"
 
 namespace tarv {
 namespace {
@@ -43,7 +44,7 @@ void publishPassModels(const std::vector<ModelEntry>& models) {
 struct ModelCatalog::Job {
   Job(std::shared_ptr<ProviderBackend> backend, ModelListRequest request, Key key) : key(std::move(key)) {
     request.control.cancel = cancel.token();
-    thread = std::jthread([this, backend = std::move(backend), request = std::move(request)]() mutable {
+    thread = native::threadOrHere([this, backend = std::move(backend), request = std::move(request)]() mutable {
       if (auto renewed = request.renewCredential ? request.renewCredential() : std::nullopt)
         request.credential = std::move(renewed);
       auto loaded = backend->listModels(request);

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "engine/base/error_text.h"
+#include "native/threads.h"
 
 namespace tarv {
 
@@ -14,7 +15,7 @@ Result<> RunRecorder::saveStep(const RecoveryCheckpoint& turn) {
   if (!session_) return {};
   std::promise<Error> written;
   prompt_ = written.get_future();
-  writer_ = std::jthread([session = session_, turn, written = std::move(written)]() mutable {
+  writer_ = native::threadOrHere([session = session_, turn, written = std::move(written)]() mutable {
     const auto saved = session->saveStep(turn);
     written.set_value(saved ? Error::None : saved.error());
     (void)session->keepFolder();

@@ -12,6 +12,7 @@
 #include "engine/base/text/text.h"
 #include "engine/sessions/store_error.h"
 #include "native/random.h"
+#include "native/threads.h"
 
 namespace tarv::sessions::blobs {
 namespace {
@@ -101,7 +102,7 @@ Result<> flush(const fs::Folder& folder, std::vector<fs::File> files) {
   };
   {
     std::vector<std::jthread> others;
-    for (std::size_t i = 1; i < std::min<std::size_t>(files.size() / 2, 8); ++i) others.emplace_back(work);
+    native::addHelpers(others, std::clamp<std::size_t>(files.size() / 2, 1, 8) - 1, work);
     work();
   }
   if (failure != Error::None) return fail(fileFailure(failure));

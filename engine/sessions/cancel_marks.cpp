@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/sessions/session.h"
+#include "native/threads.h"
 
 namespace tarv::sessions {
 namespace {
@@ -23,7 +24,7 @@ class Debts {
   void add(Session& session) {
     std::scoped_lock lock(mutex_);
     if (std::ranges::find(sessions_, &session) == sessions_.end()) sessions_.push_back(&session);
-    if (!worker_.joinable()) worker_ = std::jthread([this](const std::stop_token& stop) { work(stop); });
+    if (!worker_.joinable()) worker_ = native::tryThread([this](const std::stop_token& stop) { work(stop); });
     changed_.notify_all();
   }
   void remove(Session& session) {

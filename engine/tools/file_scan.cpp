@@ -2,6 +2,7 @@
 
 #include "engine/base/files/paths.h"
 #include "engine/base/system/trace.h"
+#include "native/threads.h"
 
 namespace tarv::fileScan {
 namespace {
@@ -19,8 +20,9 @@ class Scan {
     std::vector<Visit> visits;
     while (visits.size() < threads) visits.push_back(makeVisit());
     {
+      std::atomic<std::size_t> visit = 1;
       std::vector<std::jthread> others;
-      for (std::size_t i = 1; i < threads; ++i) others.emplace_back([&, i] { work(visits[i]); });
+      native::addHelpers(others, threads - 1, [&] { work(visits[visit++]); });
       work(visits[0]);
     }
     TRY(options_.control.check());

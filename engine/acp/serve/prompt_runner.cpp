@@ -3,6 +3,7 @@
 #include "engine/acp/options/slash.h"
 #include "engine/acp/serve/run_prompt.h"
 #include "engine/acp/serve/run_turn.h"
+#include "native/threads.h"
 
 namespace tarv {
 
@@ -10,7 +11,11 @@ void PromptRunner::start(RpcRequest request, std::optional<std::string> command)
   run_ = std::make_unique<Run>();
   run_->request = std::move(request);
   run_->command = std::move(command);
-  run_->thread = std::jthread([&server = server_, &run = *run_] { PromptRunner::run(server, run); });
+  run_->thread = native::tryThread([&server = server_, &run = *run_] { PromptRunner::run(server, run); });
+  if (run_->thread.joinable()) return;
+  const RpcId id = run_->request.id;
+  run_.reset();
+  acp::answerPrompt(server_, id, {.error = RpcError(rpc::internalError, "The system has no thread left")}, {});
 }
 
 void PromptRunner::run(AcpServer& server, Run& run) {

@@ -5,6 +5,7 @@
 #include "engine/base/system/trace.h"
 #include "engine/config/values/value_words.h"
 #include "engine/providers/build_call.h"
+#include "native/threads.h"
 
 namespace tarv {
 namespace {
@@ -61,7 +62,7 @@ void CacheWarmer::start(ModelCallRequest request, std::int64_t sentAtMs) {
   const std::lock_guard lock(mutex_);
   ++generation_;
   warming_ = Warming{provider_, std::move(request), sentAtMs, sentAtMs + 6 * lifetimeMs_};
-  if (!worker_.joinable()) worker_ = std::jthread([this](const std::stop_token& ended) { run(ended); });
+  if (!worker_.joinable()) worker_ = native::tryThread([this](const std::stop_token& ended) { run(ended); });
   changed_.notify_all();
 }
 

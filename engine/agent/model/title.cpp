@@ -8,6 +8,7 @@
 #include "engine/base/text/text.h"
 #include "engine/base/text/utf8.h"
 #include "engine/providers/build_call.h"
+#include "native/threads.h"
 
 namespace tarv::titles {
 namespace {
@@ -127,7 +128,7 @@ std::expected<std::string, Refused> generate(const Request& request) {
 
 Task::Task(Request request) : cancel_(request.cancel) {
   request.cancel = cancel_.token();
-  thread_ = std::jthread([this, request = std::move(request)] {
+  thread_ = native::tryThread([this, request = std::move(request)] {
     if (auto title = generate(request)) {
       title_ = std::move(*title);
     } else {
@@ -135,6 +136,7 @@ Task::Task(Request request) : cancel_(request.cancel) {
     }
     done_.cancel();
   });
+  if (!thread_.joinable()) done_.cancel();
 }
 
 std::optional<std::string> Task::take(std::chrono::milliseconds longest, const CancelToken& cancel) {

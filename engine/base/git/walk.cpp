@@ -7,6 +7,7 @@
 #include "engine/base/system/trace.h"
 #include "native/entry_reader.h"
 #include "native/paths.h"
+#include "native/threads.h"
 
 namespace tarv::walk {
 
@@ -59,7 +60,7 @@ class Walk {
         // Threads pay only where there is enough to share.
         constexpr std::size_t enough = 16;
         if (!threads.empty() || waiting_.size() < enough) return;
-        for (unsigned i = 1; i < workers; ++i) threads.emplace_back([this] { work([] {}); });
+        native::addHelpers(threads, workers - 1, [this] { work([] {}); });
       });
     }
     TRY(options_.control.check());

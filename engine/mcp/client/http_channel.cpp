@@ -8,6 +8,7 @@
 #include "engine/base/text/url.h"
 #include "engine/mcp/client/versions.h"
 #include "engine/net/sse.h"
+#include "native/threads.h"
 
 namespace tarv::mcp {
 namespace {
@@ -86,7 +87,7 @@ HttpChannel::~HttpChannel() {
 
 void HttpChannel::start(std::optional<std::uint64_t> request, std::function<void(const CancelToken&)> run) {
   std::list<Task> ended;  // joined without the lock
-  std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
   for (auto task = tasks_.begin(); task != tasks_.end();) {
     const auto next = std::next(task);
     if (task->done) ended.splice(ended.end(), tasks_, task);
@@ -94,10 +95,14 @@ void HttpChannel::start(std::optional<std::uint64_t> request, std::function<void
   }
   Task& task = tasks_.emplace_back();
   task.request = request;
-  task.thread = std::jthread([&task, run = std::move(run)] {
+  task.thread = native::tryThread([&task, run = std::move(run)] {
     run(task.cancel.token());
     task.done = true;
   });
+  if (task.thread.joinable()) return;
+  tasks_.pop_back();
+  lock.unlock();
+  inbox_.lost(request, {});
 }
 
 Result<> HttpChannel::send(Outgoing message) {

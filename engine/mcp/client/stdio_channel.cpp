@@ -5,6 +5,7 @@
 #include "engine/base/text/display_text.h"
 #include "engine/base/text/text.h"
 #include "native/file.h"
+#include "native/threads.h"
 
 namespace tarv::mcp {
 namespace {
@@ -39,11 +40,16 @@ Result<std::unique_ptr<StdioChannel>> StdioChannel::start(const Command& command
                                                   .folder = command.folder,
                                                   .environment = command.environment,
                                                   .input = process::Stream::pipe}));
-  return std::unique_ptr<StdioChannel>(new StdioChannel(std::move(child), inbox));
+  std::unique_ptr<StdioChannel> channel(new StdioChannel(std::move(child), inbox));
+  if (!channel->reader_.joinable() || !channel->writer_.joinable()) return fail(Error::SystemResources);
+  return channel;
 }
 
 StdioChannel::StdioChannel(process::Child child, Inbox& inbox)
-    : child_(std::move(child)), inbox_(inbox), writer_([this] { write(); }), reader_([this] { read(); }) {}
+    : child_(std::move(child)),
+      inbox_(inbox),
+      writer_(native::tryThread([this] { write(); })),
+      reader_(native::tryThread([this] { read(); })) {}
 
 StdioChannel::~StdioChannel() {
   beginStop();
