@@ -227,6 +227,15 @@ TEST_F(ListTest, RunsGoOnWithoutAStore) {
   EXPECT_THAT(run->warning, testing::HasSubstr("error=SessionPathUnsafe"));
   EXPECT_EQ(std::filesystem::status(shared.path()).permissions(), std::filesystem::perms::all);
   EXPECT_TRUE(std::filesystem::is_empty(shared.path()));
+
+  // The user's own folder on another disk serves.
+  std::filesystem::permissions(shared.path(), std::filesystem::perms(0755));
+  run = openRunSession(home_, "/a", std::nullopt, {});
+  ASSERT_TRUE(run);
+  EXPECT_EQ(run->warning, "");
+  EXPECT_TRUE(std::filesystem::exists(shared.path() + "/v2"));
+  EXPECT_TRUE(openRunSession(home_, "/a", std::nullopt, {})->session);
+  run = {};
   std::filesystem::remove(home_ + "/.tarv/sessions");
 
   run = openRunSession(home_, "/a", std::nullopt, {});

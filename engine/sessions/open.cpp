@@ -103,7 +103,7 @@ Result<RunSession> openRunSession(const std::optional<std::string>& userHome, st
   }
   auto withoutSaving = [&](Error error) {
     const std::string_view why = error == Error::SessionPathUnsafe
-                                     ? " (sessions or sessions/v2 in tarv's home is a link or no folder)"
+                                     ? " (sessions in tarv's home is no folder, or a link to one that others can write; sessions/v2 may be no link)"
                                      : "";
     run.warning = fmt::format("session persistence unavailable; error={}{}; continuing without saving",
                               errorName(error), why);

@@ -15,7 +15,21 @@ Error storeFolderFailure(Error error) {
 
 constexpr fs::OpenOptions asFolder{.folder = true, .followLinks = false};
 
-// A link is refused: what it leads to may be shared with others, and is not ours to make private.
+// Who keeps the sessions on another disk links the folder. What the link leads to is not ours to make
+// private: it serves where nobody else can write.
+Result<fs::Folder> followLink(const fs::Folder& home) {
+  fs::Folder linked = TRY(fs::open(home, "sessions", {.folder = true}));
+  const fs::FileInfo info = TRY(fs::statFile(linked));
+  if (!info.ours || info.othersCanWrite()) return fail(Error::DurablePathUnsafe);
+  return linked;
+}
+
+bool isLinked(const fs::Folder& home) {
+  const auto info = fs::statPath(home, "sessions");
+  return info && info->isLink();
+}
+
+// Below it a link is refused.
 Result<fs::Folder> ensureFolder(const fs::Folder& parent, std::string_view name) {
   auto folder = fs::open(parent, name, asFolder);
   if (!folder && folder.error() == Error::FileNotFound) return durable::openPrivateDir(parent, name);
@@ -25,14 +39,16 @@ Result<fs::Folder> ensureFolder(const fs::Folder& parent, std::string_view name)
 
 Result<fs::Folder> makeRoot(const std::string& userHome) {
   HomeDir home = TRY(HomeDir::open(userHome, HomeDir::Access::own));
-  fs::Folder sessions = TRY(ensureFolder(home.folder, "sessions"));
+  fs::Folder sessions =
+      TRY(isLinked(home.folder) ? followLink(home.folder) : ensureFolder(home.folder, "sessions"));
   return ensureFolder(sessions, "v2");
 }
 
 Result<fs::Folder> openRoot(const std::string& userHome) {
   HomeDir home = TRY(HomeDir::open(userHome, HomeDir::Access::repair));
   if (!home) return fail(Error::FileNotFound);
-  fs::Folder sessions = TRY(fs::open(home.folder, "sessions", asFolder));
+  fs::Folder sessions =
+      TRY(isLinked(home.folder) ? followLink(home.folder) : fs::open(home.folder, "sessions", asFolder));
   return fs::open(sessions, "v2", asFolder);
 }
 
