@@ -4,6 +4,7 @@
 #include <poll.h>
 #include <signal.h>
 #include <spawn.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -222,6 +223,13 @@ ParentWatch::ParentWatch(int pid)
 
 int ownPid() {
   return ::getpid();
+}
+
+void limitOwnResources(std::uint64_t memoryBytes, std::uint32_t cpuSeconds) {
+  const rlimit memory{memoryBytes, memoryBytes}, time{cpuSeconds, cpuSeconds}, none{0, 0};
+  ::setrlimit(RLIMIT_AS, &memory);
+  ::setrlimit(RLIMIT_CPU, &time);
+  ::setrlimit(RLIMIT_CORE, &none);
 }
 
 std::optional<std::string> findProgram(std::string_view name, std::string_view path) {

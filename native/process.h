@@ -56,8 +56,8 @@ struct Child {
 // A program that can't be started is reported here, not by the child.
 Result<Child> spawn(const SpawnOptions& options);
 
-// Signals the process, all of its session and all their descendants. `force` is SIGKILL, until none of them runs; else
-// SIGTERM, once. Harmless to repeat.
+// Signals the process, all of its session and all their descendants. `force` is SIGKILL, until none of them
+// runs; else SIGTERM, once. Harmless to repeat.
 void killTree(int pid, bool force);
 // Whether anything still runs in the session that the process began.
 bool sessionIsEmpty(int pid);
@@ -74,6 +74,9 @@ class ParentWatch {
 };
 
 int ownPid();
+
+// From now on this process ends when it needs more: for programs that read what a stranger made.
+void limitOwnResources(std::uint64_t memoryBytes, std::uint32_t cpuSeconds);
 
 // The program that a bare name stands for: a regular file with an x bit in one of the folders of `path`.
 std::optional<std::string> findProgram(std::string_view name, std::string_view path);

@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "engine/base/cancel.h"
 #include "engine/base/error.h"
 #include "engine/conversation/image.h"
 
@@ -15,7 +16,9 @@ struct ImageFailure {
   std::string reason;  // for the user
 };
 
-// `text` as the user gave it: quotes and blanks around the path are dropped.
-std::expected<ImageEntry, ImageFailure> attachImage(std::string_view text, std::uint64_t number);
+// `text` as the user gave it: quotes and blanks around the path are dropped. A picture that is too large for
+// model servers is replaced by a smaller copy.
+std::expected<ImageEntry, ImageFailure> attachImage(std::string_view text, std::uint64_t number,
+                                                    const CancelToken& cancel);
 
 }  // namespace tarv::ask

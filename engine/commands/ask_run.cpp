@@ -95,7 +95,7 @@ TurnResult AskRun::runTurns(AskTools& tools, AskResult& result) {
 
 Result<> AskRun::attachImages(AskResult& result) {
   for (const std::string& path : options_.images) {
-    auto image = ask::attachImage(path, images_.size() + 1);
+    auto image = ask::attachImage(path, images_.size() + 1, cancel_);
     if (!image) {
       const auto& [error, reason] = image.error();
       if (!output_.tells(AskFormat::json))

@@ -3,52 +3,56 @@
 #include <fmt/format.h>
 
 #include "engine/base/digest/base64.h"
-#include "engine/conversation/images.h"
-#include "engine/tools/first_frame.h"
+#include "engine/conversation/first_frame.h"
+#include "engine/conversation/fit_image.h"
 
 namespace tarv::readFile {
 namespace {
 
-constexpr std::size_t maxEncodedBytes = 5u << 20;
-constexpr std::uint32_t maxSide = 8000;
-
-std::string_view refusalReason(bool cutShort, std::optional<images::ImageSize> size,
-                               std::size_t encodedBytes) {
-  if (cutShort) return "the file exceeds read_file's 10 MiB read limit";
-  if (!size) return "the image dimensions could not be verified";
-  if (encodedBytes > maxEncodedBytes) return "the image exceeds the 5 MiB encoded attach limit";
-  if (size->width > maxSide || size->height > maxSide) return "the image exceeds 8000 pixels per side";
-  return {};
+std::string_view reasonOf(Error error) {
+  return error == Error::ImageTooLarge  ? "it has more pixels than tarv reads"
+         : error == Error::InvalidImage ? "it is broken"
+                                        : errorName(error);
 }
 
 }  // namespace
 
-std::optional<ToolOutput> viewImage(std::string_view path, std::string_view content, std::uint64_t fileSize) {
+Result<ToolOutput> viewImage(std::string_view path, std::string_view content, std::uint64_t fileSize,
+                             const CancelToken& cancel) {
   const std::string_view mediaType = images::mediaTypeOf(content);
-  if (mediaType.empty()) return std::nullopt;
-  const auto refuse = [&](std::string_view reason, std::string_view hint) {
-    return ToolOutput::success(
-        fmt::format("<path>{}</path>\n<content>image not attached: {} ({} bytes); {}. Use an available image "
-                    "tool to save {}, then read_file the copy. If no image tool is available, ask the user "
-                    "before installing one.</content>",
-                    path, mediaType, fileSize, reason, hint));
+  const auto refuse = [&](std::string_view reason) {
+    return ToolOutput::success(fmt::format(
+        "<path>{}</path>\n<content>image not attached: {} ({} bytes); {}. Use an available image tool "
+        "to save a smaller copy to a new file, then read_file the copy. If no image tool is available, "
+        "ask the user before installing one.</content>",
+        path, mediaType, fileSize, reason));
   };
-  using Kind = tools::FirstFrame::Kind;
-  const tools::FirstFrame frame = tools::firstFrame(mediaType, content);
-  if (frame.kind == Kind::unreadable) {
-    return refuse("the image is animated and its first frame could not be read",
-                  "its first frame as a PNG file");
+  if (content.size() < fileSize) return refuse("it exceeds the 64 MiB that tarv reads");
+  using Kind = images::FirstFrame::Kind;
+  images::FirstFrame frame = images::firstFrame(mediaType, content);
+  const bool animated = frame.kind != Kind::still;
+  if (frame.kind == Kind::unreadable) return refuse("it is animated and its first frame could not be read");
+  const std::string_view whole = animated ? std::string_view(frame.content) : content;
+  const auto size = images::sizeOf(whole);
+  if (!size) return refuse("its dimensions could not be verified");
+  std::string smaller;
+  if (!images::fits(whole)) {
+    auto copy = images::fittedCopy(whole, cancel);
+    if (!copy && copy.error() == Error::Cancelled) return fail(Error::Cancelled);
+    if (!copy) return refuse(reasonOf(copy.error()));
+    smaller = std::move(*copy);
   }
-  const bool rebuilt = frame.kind == Kind::rebuilt;
-  const std::string_view data = rebuilt ? std::string_view(frame.content) : content;
-  const std::string_view reason =
-      refusalReason(!rebuilt && content.size() < fileSize, images::sizeOf(data), (data.size() + 2) / 3 * 4);
-  if (!reason.empty()) return refuse(reason, "a smaller copy to a new file");
-
-  ToolOutput output = ToolOutput::success(
-      fmt::format("<path>{}</path>\n<content>image attached ({}, {} bytes){}</content>", path, mediaType,
-                  fileSize, rebuilt ? ": the first frame only, since the image is animated" : ""));
-  output.images.push_back({.base64 = base64::encode(data), .mediaType = std::string(mediaType)});
+  std::string note = animated ? ": the first frame only, since the image is animated" : "";
+  if (const auto now = images::sizeOf(smaller)) {
+    note += fmt::format("{} a smaller copy, {}x{} pixels of {}x{}", animated ? ";" : ":", now->width,
+                        now->height, size->width, size->height);
+  }
+  ToolOutput output =
+      ToolOutput::success(fmt::format("<path>{}</path>\n<content>image attached ({}, {} bytes){}</content>",
+                                      path, mediaType, fileSize, note));
+  const std::string_view data = smaller.empty() ? whole : smaller;
+  output.images.push_back(
+      {.base64 = base64::encode(data), .mediaType = std::string(images::mediaTypeOf(data))});
   return output;
 }
 

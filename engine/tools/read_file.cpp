@@ -1,6 +1,7 @@
 #include "engine/base/files/files.h"
 #include "engine/base/text/text.h"
 #include "engine/base/text/utf8.h"
+#include "engine/conversation/fit_image.h"
 #include "engine/conversation/tool_error.h"
 #include "engine/tools/arguments.h"
 #include "engine/tools/image_view.h"
@@ -31,7 +32,7 @@ ToolOutput failure(std::string_view path, Error error) {
 }
 
 struct ReadContent {
-  std::string bytes;  // the first 10 MiB at most
+  std::string bytes;  // the first 10 MiB at most, of a picture 64
   fs::FileInfo info;
 };
 
@@ -40,11 +41,19 @@ Result<ReadContent> readStart(std::string_view path) {
   if (!file) return fail(file.error() == Error::DurablePathUnsafe ? Error::NotRegularFile : file.error());
   ReadContent content;
   content.info = TRY(fs::statFile(*file));
-  content.bytes.resize(std::min<std::uint64_t>(content.info.size, readFile::maxReadBytes + 1));
-  auto length = fs::readAllAt(*file, content.bytes, 0);
-  if (!length) return fail(Error::ReadFailed);
-  content.bytes.resize(*length);
-  content.bytes.resize(utf8::prefixLenAtBoundary(content.bytes, readFile::maxReadBytes));
+  const auto readFirst = [&](std::size_t most) {
+    content.bytes.resize(std::min<std::uint64_t>(content.info.size, most));
+    const auto length = fs::readAllAt(*file, content.bytes, 0);
+    content.bytes.resize(length.value_or(0));
+    return length.has_value();
+  };
+  if (!readFirst(readFile::maxReadBytes + 1)) return fail(Error::ReadFailed);
+  const bool cut = content.bytes.size() > readFile::maxReadBytes;
+  if (cut && !images::mediaTypeOf(content.bytes).empty()) {
+    if (!readFirst(images::maxAttachedBytes)) return fail(Error::ReadFailed);
+  } else {
+    content.bytes.resize(utf8::prefixLenAtBoundary(content.bytes, readFile::maxReadBytes));
+  }
   return content;
 }
 
@@ -69,7 +78,7 @@ class ReadFile : public ToolRequest {
     if (context.reads) context.reads->record(std::move(*real), content->bytes, complete);
     const bool valid = text::isValidUtf8(content->bytes);
     if (!valid) {
-      if (auto binary = showBinary(context, shownPath, *content)) return std::move(*binary);
+      if (auto binary = TRY(showBinary(context, shownPath, *content))) return std::move(*binary);
       content->bytes = utf8::repaired(content->bytes);
     }
 
@@ -98,11 +107,15 @@ class ReadFile : public ToolRequest {
   }
 
   // Nothing for a text in another encoding.
-  static std::optional<ToolOutput> showBinary(ToolContext& context, const std::string& shownPath,
-                                              const ReadContent& content) {
-    auto image = readFile::viewImage(shownPath, content.bytes, content.info.size);
-    context.receipt = {.fileRead = true, .wholeContent = image && !image->images.empty()};
-    if (image) return std::move(*image);
+  static Result<std::optional<ToolOutput>> showBinary(ToolContext& context, const std::string& shownPath,
+                                                      const ReadContent& content) {
+    context.receipt = {.fileRead = true};
+    if (!images::mediaTypeOf(content.bytes).empty()) {
+      ToolOutput view =
+          TRY(readFile::viewImage(shownPath, content.bytes, content.info.size, context.control.cancel));
+      context.receipt->wholeContent = !view.images.empty();
+      return view;
+    }
     if (!content.bytes.contains('\0')) return std::nullopt;
     return ToolOutput::success(fmt::format(
         "<path>{}</path>\n<content>binary file omitted ({} bytes)</content>", shownPath, content.info.size));

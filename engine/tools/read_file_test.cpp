@@ -3,9 +3,9 @@
 
 #include "engine/base/digest/base64.h"
 #include "engine/base/files/test_folder.h"
+#include "engine/conversation/first_frame.h"
 #include "engine/conversation/images.h"
 #include "engine/conversation/tool_context.h"
-#include "engine/tools/first_frame.h"
 #include "engine/tools/read_registry.h"
 #include "engine/tools/rows.h"
 #include "tests/support/fuzz.h"
@@ -107,16 +107,22 @@ TEST_F(ReadFileTest, ImagesAreAttached) {
   EXPECT_EQ(base64::decode(*answer.images.at(0).base64),
             signature + pngChunk("IHDR", size) + pngChunk("IDAT", "data") + "\0\0\0\0IEND\xae\x42\x60\x82"s);
 
-  folder.write("wide.png", signature + pngChunk("IHDR", "\0\0\x23\x28\0\0\0\x03\x08\x06\0\0\0"s));
-  EXPECT_THAT(read(R"({"path":"wide.png"})").text, HasSubstr("the image exceeds 8000 pixels per side"));
+  const std::string dot = "\xff\xff\xff\0\0\0,\0\0\0\0\1\0\1\0\0\2\2D\1\0;"s;
+  folder.write("wide.gif", "GIF89a\x28\x23\1\0\x80\0\0"s + dot);  // 9000 pixels, of which it paints one
+  answer = read(R"({"path":"wide.gif"})");
+  EXPECT_THAT(answer.text, HasSubstr("a smaller copy, 2000x1 pixels of 9000x1"));
+  EXPECT_EQ(answer.images.at(0).mediaType, "image/jpeg");
+  folder.write("broken.png", signature + pngChunk("IHDR", "\0\0\x23\x28\0\0\0\x03\x08\x06\0\0\0"s));
+  EXPECT_THAT(read(R"({"path":"broken.png"})").text,
+              HasSubstr("image not attached: image/png (33 bytes); it is broken"));
 }
 
 TEST(FirstFrame, OfGifAndWebp) {
-  using Kind = tools::FirstFrame::Kind;
+  using Kind = images::FirstFrame::Kind;
   const std::string head = "GIF89a\1\0\1\0\0\0\0"s, loop = "!\xff\x01x\0"s, delay = "!\xf9\x01y\0"s;
   const std::string picture = ",\0\0\0\0\1\0\1\0\0\x02\x01z\0"s;
-  EXPECT_EQ(tools::firstFrame("image/gif", head + loop + delay + picture + ";").kind, Kind::still);
-  const auto gif = tools::firstFrame("image/gif", head + loop + delay + picture + delay + picture + ";");
+  EXPECT_EQ(images::firstFrame("image/gif", head + loop + delay + picture + ";").kind, Kind::still);
+  const auto gif = images::firstFrame("image/gif", head + loop + delay + picture + delay + picture + ";");
   EXPECT_EQ(gif.content, head + delay + picture + ";");
 
   const auto chunk = [](std::string_view name, std::string_view content) {
@@ -125,10 +131,10 @@ TEST(FirstFrame, OfGifAndWebp) {
   };
   const std::string frame = "\0\0\0\0\0\0\x05\0\0\x06\0\0\0\0\0\0"s + chunk("VP8 ", "abc");
   const std::string webp = "RIFF\0\0\0\0WEBP"s + chunk("VP8X", "\x02\0\0\0\0\0\0\0\0\0"s);
-  EXPECT_EQ(tools::firstFrame("image/webp", webp).kind, Kind::unreadable);
-  EXPECT_EQ(tools::firstFrame("image/webp", webp + chunk("ANMF", frame)).content,
+  EXPECT_EQ(images::firstFrame("image/webp", webp).kind, Kind::unreadable);
+  EXPECT_EQ(images::firstFrame("image/webp", webp + chunk("ANMF", frame)).content,
             chunk("RIFF", "WEBP" + chunk("VP8X", "\0\0\0\0\x05\0\0\x06\0\0"s) + chunk("VP8 ", "abc")));
-  EXPECT_EQ(tools::firstFrame("image/webp", "RIFF\0\0\0\0WEBP"s + chunk("VP8 ", "abc")).kind, Kind::still);
+  EXPECT_EQ(images::firstFrame("image/webp", "RIFF\0\0\0\0WEBP"s + chunk("VP8 ", "abc")).kind, Kind::still);
 }
 
 TEST(FirstFrame, DamagedImagesDoNoHarm) {
@@ -139,7 +145,7 @@ TEST(FirstFrame, DamagedImagesDoNoHarm) {
   const std::string webp = "RIFF\0\0\0\0WEBPANMF\x1c\0\0\0________________VP8 \x03\0\0\0abc\0"s;
   test::fuzz({png, gif, webp}, [](std::string_view bytes) {
     const std::string_view type = images::mediaTypeOf(bytes);
-    if (!type.empty()) (void)tools::firstFrame(type, bytes);
+    if (!type.empty()) (void)images::firstFrame(type, bytes);
   });
 }
 

@@ -271,17 +271,18 @@ TEST(Ask, ThePromptComesFromStandardInput) {
 
 TEST(Ask, ImagesGoWithThePrompt) {
   // Nobody has said whether this model takes images: it is asked.
-  ScriptedModel model({say("A dot."), say("Too wide.")});
+  ScriptedModel model({say("A dot."), say("Wide.")});
   Tarv tarv;
   tarv.useModel(model, Wire::responses, {{"model_defaults", json::Object{{"context_window", 200000}}}});
   tarv.workspace.write("dot.gif", std::string("GIF89a\1\0\1\0\0\0\0;", 14));
   EXPECT_EQ(tarv.run({"ask", "--image", " 'dot.gif' ", "what is it?"}).output, "A dot.\n");
   EXPECT_THAT(model.request(0).body, HasSubstr("data:image/gif;base64,R0lGODlh"));
 
-  // A GIF of 9000 times 1 pixel: the model is told what to do about it.
-  tarv.workspace.write("wide.gif", std::string("GIF89a\x28\x23\1\0\0\0\0;", 14));
-  EXPECT_EQ(tarv.run({"ask", "--image", "wide.gif", "what is it?"}).output, "Too wide.\n");
-  EXPECT_THAT(model.request(1).body, HasSubstr("[Image #1 not sent: image/gif is 9000x1 pixels."));
+  // 9000 pixels wide: the model gets a smaller copy.
+  const std::string dot("\xff\xff\xff\0\0\0,\0\0\0\0\1\0\1\0\0\2\2D\1\0;", 22);
+  tarv.workspace.write("wide.gif", std::string("GIF89a\x28\x23\1\0\x80\0\0", 13) + dot);
+  EXPECT_EQ(tarv.run({"ask", "--image", "wide.gif", "what is it?"}).output, "Wide.\n");
+  EXPECT_THAT(model.request(1).body, HasSubstr("data:image/jpeg;base64,/9j/"));
 
   const Ended missing = tarv.run({"ask", "--stream-events", "--image", "none.png", "what is it?"});
   EXPECT_EQ(missing.status, 1);

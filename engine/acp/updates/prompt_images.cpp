@@ -3,11 +3,11 @@
 #include <fmt/format.h>
 
 #include "engine/base/digest/digest.h"
-#include "engine/conversation/images.h"
+#include "engine/conversation/fit_image.h"
 
 namespace tarv::acp {
 
-std::expected<void, RpcError> takePromptImages(PromptContext&, ParsedPrompt& prompt) {
+std::expected<void, RpcError> takePromptImages(PromptContext& context, ParsedPrompt& prompt) {
   for (ImageEntry& image : prompt.images) {
     // Clients go by a file's name, which often lies: the bytes count.
     const std::string_view type = image.data ? images::mediaTypeOf(*image.data) : "";
@@ -17,6 +17,7 @@ std::expected<void, RpcError> takePromptImages(PromptContext&, ParsedPrompt& pro
     image.mediaType = type;
     image.path = fmt::format("inline://image-{}", image.id);
     image.snapshotSha256 = digest::sha256Hex(*image.data);
+    (void)images::fitAttached(image, context.cancel);  // one that can't be read stays: the turn tells of it
   }
   return {};
 }

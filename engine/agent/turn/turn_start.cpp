@@ -116,9 +116,10 @@ class TurnStart {
     for (const ImageEntry& image : request_.prompt.images) {
       if (!model::isUnfit(image)) continue;
       turn_.host.view.notice(
-          fmt::format("Image #{} is larger than model servers take (8000 pixels per side, 3.75 MiB), so the "
-                      "model doesn't see it. Attach a smaller copy.",
-                      image.id),
+          fmt::format(
+              "Image #{} is larger than model servers take, and tarv could not read it to make a smaller "
+              "copy, so the model doesn't see it. Attach a smaller copy.",
+              image.id),
           NoticeLevel::warning, false);
     }
   }

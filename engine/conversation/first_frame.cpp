@@ -1,9 +1,9 @@
-#include "engine/tools/first_frame.h"
+#include "engine/conversation/first_frame.h"
 
 #include <cstdint>
 #include <optional>
 
-namespace tarv::tools {
+namespace tarv::images {
 namespace {
 
 using namespace std::string_literals;
@@ -148,4 +148,4 @@ FirstFrame firstFrame(std::string_view mediaType, std::string_view content) {
   return {};
 }
 
-}  // namespace tarv::tools
+}  // namespace tarv::images

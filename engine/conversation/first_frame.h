@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-namespace tarv::tools {
+namespace tarv::images {
 
 struct FirstFrame {
   enum class Kind { still, rebuilt, unreadable };
@@ -15,4 +15,4 @@ struct FirstFrame {
 // Copies the parts that make up the frame; decodes nothing.
 FirstFrame firstFrame(std::string_view mediaType, std::string_view content);
 
-}  // namespace tarv::tools
+}  // namespace tarv::images
