@@ -5,6 +5,7 @@
 #include "engine/cli/slack.h"
 #include "engine/commands/acp.h"
 #include "engine/commands/ask.h"
+#include "engine/commands/hook/hook.h"
 #include "engine/commands/login.h"
 #include "engine/commands/logout.h"
 #include "engine/commands/mcp/mcp.h"
@@ -23,6 +24,7 @@ constexpr std::pair<Command, CommandHandler> handlers[] = {
     {Command::acp, runAcp},
     {Command::ask, runAsk},
     {Command::completion, runCompletion},
+    {Command::hook, runHook},
     {Command::login, runLogin},
     {Command::logout, runLogout},
     {Command::mcp, runMcp},

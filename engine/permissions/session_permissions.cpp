@@ -214,7 +214,8 @@ Result<PermissionDecision> SessionPermissions::decideCall(const ToolCall& outer,
 
 Result<PermissionDecision> SessionPermissions::judgeCall(const ToolCall& call, PermissionMode mode) {
   if (tools::isFileMutationTool(call.name)) return fail(Error::TypedFileMutationTargetRequired);
-  if (allowsAll(mode)) return allow(GrantSource::fullAccess);
+  const auto advice = setup_.advice ? setup_.advice(call) : std::nullopt;
+  if (allowsAll(mode) && advice != RuleAction::ask) return allow(GrantSource::fullAccess);
 
   const ToolDef* tool = ToolDef::find(setup_.tools, call.name);
   // A name that no list knows must not run unjudged, should another list know it.
@@ -238,6 +239,7 @@ Result<PermissionDecision> SessionPermissions::judgeCall(const ToolCall& call, P
   const auto stored = action ? storedDecision(*action) : std::nullopt;
   if (rule == RuleAction::deny || stored == RuleAction::deny)
     return PermissionDecision{.outcome = PermissionOutcome::policyDenied};
+  if (advice == RuleAction::ask) rule = RuleAction::ask;
   if (rule == RuleAction::allow) return allow(GrantSource::configuredRule);
   if (!subject
            ->readable) {  // the tool has better words for it, but must not find a meaning where there is none
@@ -245,6 +247,7 @@ Result<PermissionDecision> SessionPermissions::judgeCall(const ToolCall& call, P
     return known ? allow(GrantSource::autoMode)
                  : failed(tools::failureText(Error::InvalidToolArguments, call)->text);
   }
+  if (advice == RuleAction::allow && !rule) return allow(GrantSource::hook);
   std::optional<PermissionDecision> settled;
   if (!rule && tool) {
     settled = permissions::judgeByMode(*tool, *subject, writable_, mode);
@@ -343,7 +346,8 @@ Result<PermissionDecision> SessionPermissions::judgeChange(
   const std::string& path = target.path;
   if (auto refusal = permissions::protectedPlace(path, setup_.controlDir))
     return failed(std::string(*refusal));
-  if (allowsAll(mode)) return allow(GrantSource::fullAccess);
+  const auto advice = setup_.advice ? setup_.advice(call) : std::nullopt;
+  if (allowsAll(mode) && advice != RuleAction::ask) return allow(GrantSource::fullAccess);
 
   const auto judge = [&](std::string_view kind, std::string_view tool) {
     auto subject = permissions::fileSubject(kind, tool, setup_.workspace, path);
@@ -354,13 +358,15 @@ Result<PermissionDecision> SessionPermissions::judgeChange(
   const auto read = judge("read", "read_file");
   if (rule == RuleAction::deny || read == RuleAction::deny)
     return PermissionDecision{.outcome = PermissionOutcome::policyDenied};
-  const bool byRule = rule == RuleAction::ask || read == RuleAction::ask;
+  const bool byRule = rule == RuleAction::ask || read == RuleAction::ask || advice == RuleAction::ask;
   if (rule == RuleAction::allow && !byRule) return allow(GrantSource::configuredRule);
 
   const bool inside = permissions::liesInAny(writable_, path);
   const bool sensitive = permissions::isSensitiveTarget(path, writable_);
-  if (mode == PermissionMode::automatic && inside && !sensitive && !byRule)
-    return allow(GrantSource::autoMode);
+  if (inside && !sensitive && !byRule) {
+    if (mode == PermissionMode::automatic) return allow(GrantSource::autoMode);
+    if (advice == RuleAction::allow) return allow(GrantSource::hook);
+  }
 
   Question question{.kind = "edit",
                     .subject = path,

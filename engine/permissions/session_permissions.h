@@ -47,6 +47,9 @@ struct PermissionSetup {
   std::function<void(const PermissionState&)> store;
   // The user's hook for permission requests: it may answer in place of a person. Empty: there is none.
   std::function<std::optional<HookPermissionAnswer>(const ToolCall&, std::string_view title)> hook;
+  // What a hook has said of the call before: it may run as far as no rule is against it, or a person is to be
+  // asked. Empty: nothing.
+  std::function<std::optional<RuleAction>(const ToolCall&)> advice;
   // The safety review, which in auto mode comes before any question. Empty: there is none.
   std::function<Result<ReviewVerdict>(const ToolCall&, const permissions::ReviewEvidence&)> review;
   // The command that runs under an id of the shell tool. Empty: nobody knows.

@@ -26,6 +26,15 @@ Result<> RunBase::openProvider() {
   return {};
 }
 
+std::shared_ptr<hooks::Registry> RunBase::openHooks() {
+  if (!settings.experimentalHooks) return nullptr;
+  if (hooks)
+    hooks->reloadIfChanged();
+  else
+    hooks = std::make_shared<hooks::Registry>(settings.userHome, settings.workspace);
+  return hooks;
+}
+
 SessionBinding RunBase::binding() const {
   return {settings.model, settings.effort, settings.fastMode, settings.ultrafastMode};
 }

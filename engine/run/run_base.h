@@ -4,6 +4,7 @@
 #include "engine/agent/run_settings.h"
 #include "engine/auth/command_auth.h"
 #include "engine/conversation/provider.h"
+#include "engine/hooks/registry.h"
 #include "engine/providers/catalog.h"
 
 namespace tarv {
@@ -14,11 +15,15 @@ struct RunBase {
   CommandAuth tokens;
   std::shared_ptr<ProviderBackend> provider;
   ModelCatalog catalog;
+  std::shared_ptr<hooks::Registry> hooks;  // from the first turn on, where the settings say so
 
   // The folders of the settings and those of the command line. Errors: those of workspaceDirs::build.
   Result<> openFolders(std::span<const std::string> addDirs, bool noSavedDirs);
   // After the settings' provider was set. Error: AgentStreamProviderUnavailable.
   Result<> openProvider();
+
+  // The user's hooks as they are now; null where none shall run.
+  std::shared_ptr<hooks::Registry> openHooks();
 
   SessionBinding binding() const;
   // Custom connections say themselves what their models can do; a list would cost a request.

@@ -6,6 +6,7 @@
 #include "engine/base/text/display_text.h"
 #include "engine/base/text/text.h"
 #include "engine/code/rows.h"
+#include "engine/hooks/hook_context.h"
 #include "engine/monitors/monitor_tool.h"
 #include "engine/run/mcp_calls.h"
 #include "engine/sessions/open.h"
@@ -71,6 +72,9 @@ RunTools::RunTools(const Setup& setup)
                     .tools = tools_,
                     .readOnly = isReadOnly(),
                     .stored = setup.stored,
+                    .hook = [this](const ToolCall& call,
+                                   std::string_view title) { return askHooks(call, title); },
+                    .advice = [this](const ToolCall& call) { return adviceOfHooks(call); },
                     .review =
                         [this](const ToolCall& call, const permissions::ReviewEvidence& action) {
                           return reviewer_.review(call, action, cancelToken(),
@@ -117,6 +121,32 @@ std::vector<ToolDef> RunTools::hostTools() const {
 
 bool RunTools::hasMcpServers() const {
   return !mcp_->manager().servers().empty();
+}
+
+// Before a person is asked.
+std::optional<HookPermissionAnswer> RunTools::askHooks(const ToolCall& call, std::string_view title) const {
+  constexpr HookEvent event = HookEvent::permissionRequest;
+  if (!hooks_ || !hooks_->listens(event, call.name)) return std::nullopt;
+  const hooks::Outcome outcome =
+      hooks_->fire(event, call.name,
+                   {hooks::textField("tool_name", call.name),
+                    hooks::jsonField("tool_input", call.arguments.empty() ? "{}" : call.arguments),
+                    hooks::textField("tool_use_id", call.id), hooks::textField("permission_label", title)},
+                   cancelToken());
+  using Kind = HookPermissionAnswer::Kind;
+  if (outcome.cancelled) return HookPermissionAnswer{.kind = Kind::abort};
+  if (outcome.decision == hooks::Decision::allow) return HookPermissionAnswer{};
+  if (outcome.decision != hooks::Decision::deny) return std::nullopt;
+  return HookPermissionAnswer{.kind = outcome.decidedByChange() ? Kind::stop : Kind::deny,
+                              .reason = outcome.reasonOr("no reason given")};
+}
+
+// What they have said before the call.
+std::optional<RuleAction> RunTools::adviceOfHooks(const ToolCall& call) const {
+  const hooks::Decision advice = hooks_ ? hooks_->adviceOn(call.id) : hooks::Decision::none;
+  if (advice == hooks::Decision::allow) return RuleAction::allow;
+  if (advice == hooks::Decision::ask) return RuleAction::ask;
+  return std::nullopt;
 }
 
 ProjectInstructions RunTools::beginTurn(std::span<const ConversationFrame> history, const UserInput& prompt) {

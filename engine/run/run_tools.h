@@ -16,6 +16,7 @@
 
 namespace tarv {
 
+class HookContext;
 class McpCalls;
 class McpQuestions;
 class RunMcp;
@@ -56,6 +57,9 @@ class RunTools : public TurnTools {
   // While a prompt runs: who carries out the calls of the subagent tool. Null: nobody.
   void useSubagents(SubagentService* service) { context_.subagents = service; }
   void useMonitors(MonitorRegistry* monitors) { context_.monitors = monitors; }
+  // While a turn runs; null: there are none.
+  void useHooks(HookContext* hooks) { hooks_ = hooks; }
+  std::string agentName() const { return std::string(context_.agentName); }
   // Whether this run's agent may itself make a call that a subagent has asked for. May ask the user.
   Result<PermissionDecision> decideForChild(const ToolCall& call, const ApprovalRequest& request) {
     return permissions_.decideForChild(call, request, permissionMode());
@@ -100,6 +104,8 @@ class RunTools : public TurnTools {
  private:
   std::optional<std::string> sessionTitle(const ToolCall& call) const;
   bool hasMcpServers() const;
+  std::optional<HookPermissionAnswer> askHooks(const ToolCall& call, std::string_view title) const;
+  std::optional<RuleAction> adviceOfHooks(const ToolCall& call) const;
 
   const RunBase& base_;
   const std::unique_ptr<RunMcp> ownMcp_;
@@ -114,6 +120,7 @@ class RunTools : public TurnTools {
   ReadRegistry reads_;
   ShellSessionRegistry shellSessions_;
   WebFetchStore webFetches_;
+  HookContext* hooks_ = nullptr;
   bool numbered_ = false;  // its ids go on behind the conversation's
   ToolContext context_;    // what all calls have in common
 };

@@ -12,6 +12,7 @@
 #include "engine/config/values/value_words.h"
 #include "engine/monitors/monitors.h"
 #include "engine/run/run_facts.h"
+#include "engine/run/run_hooks.h"
 #include "engine/run/run_recorder.h"
 #include "engine/run/run_subagents.h"
 #include "engine/sessions/open.h"
@@ -75,6 +76,10 @@ std::vector<std::string> instructions(const PromptRun& run, const UserInput& pro
   ProjectInstructions rules = run.tools.beginTurn(run.history, prompt);
   for (const std::string& notice : rules.notices) run.view.notice(notice, NoticeLevel::info, true);
   if (!rules.text.empty()) texts.push_back(std::move(rules.text));
+  if (run.base.hooks && run.session) {
+    std::string added = run.base.hooks->context(run.session->id());
+    if (!added.empty()) texts.push_back(std::move(added));
+  }
   if (!run.sessionInstructions.empty()) texts.emplace_back(run.sessionInstructions);
   if (!run.clientInstructions.empty()) {
     texts.push_back(fmt::format("<client_instructions>\n{}\n</client_instructions>", run.clientInstructions));
@@ -159,7 +164,8 @@ TurnResult runTurn(const PromptRun& run, TurnFacts& facts, TurnRequest request) 
   request.id = ++lastTurn;
   const bool resumes = request.resume;
   Recorder recorder(run);
-  TurnHost host{run.view, run.tools, recorder, facts, run.takeSteering};
+  const TurnHooks hooks(run, request.id);
+  TurnHost host{run.view, run.tools, recorder, facts, run.takeSteering, hooks.get()};
   const TurnOptions options = optionsFor(run, request.prompt);
   request.history = run.history;
   request.memory = &run.memory;
@@ -178,10 +184,12 @@ Result<TokenUsage> compactNow(const PromptRun& run) {
   if (run.warmer) run.warmer->use(run.base.provider);
   RunFacts facts(run.base, run.tools, run.interactive, run.cancel);
   Recorder recorder(run);
-  TurnHost host{run.view, run.tools, recorder, facts, {}};
+  const std::uint64_t id = ++lastTurn;
+  const TurnHooks hooks(run, id);
+  TurnHost host{run.view, run.tools, recorder, facts, {}, hooks.get()};
   const TurnOptions options = optionsFor(run, {});
   return turn::compactSession(
-      host, options, {.id = ++lastTurn, .history = run.history, .cancel = run.cancel, .memory = &run.memory});
+      host, options, {.id = id, .history = run.history, .cancel = run.cancel, .memory = &run.memory});
 }
 
 TurnResult answerPrompt(const PromptRun& given, AgentRuntime& runtime, TurnRequest first) {

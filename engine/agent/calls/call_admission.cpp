@@ -1,5 +1,6 @@
 #include "engine/agent/calls/call_admission.h"
 
+#include "engine/agent/calls/call_hooks.h"
 #include "engine/agent/calls/call_preparation.h"
 #include "engine/agent/calls/call_targets.h"
 #include "engine/base/system/trace.h"
@@ -12,6 +13,8 @@
 
 namespace tarv {
 namespace {
+
+constexpr unsigned mostHookRetries = 3;  // in a turn
 
 Admission notRun(CallOutcome outcome) {
   return {.answer = std::move(outcome)};
@@ -113,17 +116,26 @@ Result<Admission> CallAdmission::judge(const ToolCall& call, Result<PermissionDe
     return Admission{.permit = {.grants = std::move(decision->grants),
                                 .cancel = cancel,
                                 .unasked = std::move(decision->unasked)}};
-  held_.remember(call, *decision);
-  // LATER: a hook may allow the model one more try.
   const DenialReason reason = decision->reason();
+  const bool judged = reason == DenialReason::autoDenied || reason == DenialReason::reviewCaution ||
+                      reason == DenialReason::reviewEvidenceIncomplete;
+  const bool mayRetry =
+      judged && hookRetries_ < mostHookRetries &&
+      toolCalls::hooksAllowRetry(call, permissions::denialReasonName(reason), host_, cancel);
+  if (mayRetry)
+    ++hookRetries_;
+  else
+    held_.remember(call, *decision);
   const bool hasReason = !decision->failureText.empty();
   std::string text =
       hasReason ? std::move(decision->failureText) : permissions::writeDenialResult(call.name, *decision);
   log::trace("permission", "event=execution_result call={} tool={} reason={} bytes={}", call.id, call.name,
              permissions::denialReasonName(reason), text.size());
   if (hasReason) return notRun(CallOutcome::notRun(std::move(text)));  // which the user reads, too
-  return notRun(CallOutcome::notRun(std::move(text), ToolOutcome::denied,
-                                    std::string(permissions::denialLabel(reason))));
+  CallOutcome refused = CallOutcome::notRun(std::move(text), ToolOutcome::denied,
+                                            std::string(permissions::denialLabel(reason)));
+  if (mayRetry) refused.run.modelNote = permissions::hookRetryNote(call.name);
+  return notRun(std::move(refused));
 }
 
 }  // namespace tarv

@@ -35,6 +35,7 @@ class CallAdmission {
   const TurnHost& host_;
   std::set<std::string> refusedChanges_;  // digests
   HeldActionList held_;
+  unsigned hookRetries_ = 0;
 };
 
 }  // namespace tarv

@@ -1,5 +1,6 @@
 #include "engine/agent/calls/call_preparation.h"
 
+#include "engine/agent/calls/call_hooks.h"
 #include "engine/agent/calls/call_targets.h"
 #include "engine/agent/calls/input_repair.h"
 #include "engine/base/json/json_shape.h"
@@ -98,6 +99,7 @@ std::vector<PlannedCall> prepare(std::vector<ToolCall> calls, const TurnHost& ho
       if (auto block = askCheck(plan.runs, host, cancel); !block.empty())
         plan.answer = CallOutcome::notRun(std::move(block));
     }
+    if (!call.providerExecuted && !plan.answer) askHooks(plan, host, cancel);
     plan.call = std::move(call);
     if (!plan.call.providerExecuted) plan.targets = targetsOf(plan, host.tools.workspace());
     planned.push_back(std::move(plan));

@@ -10,12 +10,19 @@
 
 namespace tarv {
 
+// What hooks add to a call.
+struct HookWord {
+  std::string context;  // for the model; may be empty
+  std::string stop;     // the turn ends: why, for the user; may be empty
+};
+
 struct CallOutcome {
   ToolRunResult run;
   ToolOutcome end = ToolOutcome::completed;
   bool cutOff = false;         // cancelled, and nothing is known of it: it has no result
   std::optional<Error> fatal;  // ends the turn
   std::string label;           // what the user is told of the end: "Denied", "Cancelled"; may be empty
+  HookWord hookWord = {};      // after the call
 
   static CallOutcome notRun(std::string text, ToolOutcome end = ToolOutcome::failed, std::string label = {}) {
     return {.run = {.output = ToolOutput::failure(std::move(text)), .ran = false},
@@ -31,6 +38,7 @@ struct PlannedCall {
   std::string title;                  // for the user: "Reading src/main.cpp"
   std::vector<CallTarget> targets;    // as they were when the reply came
   std::optional<CallOutcome> answer;  // of a call that can't run as it is
+  HookWord hookWord = {};             // before the call
 };
 
 }  // namespace tarv

@@ -1,5 +1,6 @@
 #include "engine/agent/calls/tool_round.h"
 
+#include "engine/agent/calls/call_hooks.h"
 #include "engine/agent/calls/call_preparation.h"
 #include "engine/agent/calls/call_report.h"
 #include "engine/agent/calls/call_result.h"
@@ -48,12 +49,18 @@ std::string_view endWord(const PlannedCall& call, const ToolResult& result) {
 std::vector<ToolCall> ToolRunner::prepare(std::vector<ToolCall> calls, const CancelToken& cancel) {
   calls_ = toolCalls::prepare(std::move(calls), setup_.host, setup_.options.model.model, cancel);
   rules_ = toolCalls::loadRules(calls_, setup_.host);
+  hookStop_.clear();
   std::vector<ToolCall> readable;
   for (PlannedCall& planned : calls_) {
     planned.title = toolReports::titleOf(setup_.host, planned.runs, setup_.conversation);
     if (planned.runs.name == "vision" && !planned.tool && !planned.answer)
       planned.answer = CallOutcome::notRun(visionUnavailable(setup_));
+    hear(planned.hookWord, rules_);
     readable.push_back(planned.call);
+  }
+  for (PlannedCall& planned : calls_) {
+    if (!hookStop_.empty() && !planned.answer && !planned.call.providerExecuted)
+      planned.answer = CallOutcome::notRun(hookStop_, ToolOutcome::denied, "Stopped");
   }
   return readable;
 }
@@ -70,9 +77,17 @@ ToolRound ToolRunner::run(const CancelToken& cancel) {
     closeOpenCalls(round);
   else
     round.stop = guards_.endRound();
+  if (!round.error) hear(toolCalls::tellHooksOfAll(calls_, setup_.host, cancel), round.notes);
+  if (!hookStop_.empty()) round.stop = {"hook_stop", hookStop_};
   if (round.stop)
     log::event({.turn = setup_.turnId}, "tool", round.stop->reason, "tool_call_count={}", calls_.size());
   return round;
+}
+
+// The first hook that ends the turn says why.
+void ToolRunner::hear(const HookWord& word, std::vector<ContextNote>& notes) {
+  if (!word.context.empty()) notes.push_back({.text = word.context});
+  if (hookStop_.empty()) hookStop_ = word.stop;
 }
 
 // Reads run together where nobody may have to be asked in between; most other calls run alone.
@@ -111,8 +126,12 @@ Result<> ToolRunner::runGroup(const CallGroup& group, const CancelToken& cancel,
     Admission& admission = admissions[at];
     if (calls[at].tool && calls[at].tool->kind == ToolKind::subagent && setup_.conversation)
       admission.permit.userUnanswered = subagentAnswers::userUnanswered(*setup_.conversation);
-    outcomes[at] = admission.answer ? std::move(*admission.answer)
-                                    : toolCalls::run(setup_.host, calls[at], admission.permit);
+    if (admission.answer) {
+      outcomes[at] = std::move(*admission.answer);
+      return;
+    }
+    outcomes[at] = toolCalls::run(setup_.host, calls[at], admission.permit);
+    toolCalls::tellHooks(calls[at], outcomes[at], setup_.host, setup_.options.maxToolResultBytes, cancel);
   };
   // Each end is told at once; the results stand in the order of the calls.
   std::vector<std::optional<ToolResult>> results(calls.size());
@@ -147,7 +166,6 @@ ToolResult ToolRunner::finish(const PlannedCall& call, CallOutcome& outcome) con
   ToolResult result = toolCalls::finish(call.call, outcome, setup_.options.maxToolResultBytes, host.recorder);
   log::event({.turn = setup_.turnId}, "tool", "after_tool_execution", "call={} tool={} outcome={} bytes={}",
              call.call.id, call.runs.name, endWord(call, result), result.output.size());
-  // LATER: hooks that follow a call may change its result here, or end the turn.
   if (outcome.run.file) {
     FilePresentation file = *outcome.run.file;
     file.lifecycleId = {setup_.turnId, call.call.id};
@@ -172,6 +190,7 @@ Result<> ToolRunner::keep(const PlannedCall& call, const CallOutcome& outcome, T
   round.usage.add(run.usage);
   if (run.wholeFileRead) round.wholeReads.push_back(call.call.id);
   if (!run.modelNote.empty()) round.notes.push_back({.text = run.modelNote});
+  hear(outcome.hookWord, round.notes);
   if (!round.error && ended_ < calls_.size()) setup_.host.recorder.saveToolResult(result);
   round.results.push_back(std::move(result));
   return outcome.fatal ? fail(*outcome.fatal) : Result<>();

@@ -61,6 +61,7 @@ class ToolRunner {
   ToolResult finish(const PlannedCall& call, CallOutcome& outcome) const;
   Result<> keep(const PlannedCall& call, const CallOutcome& outcome, ToolResult result, ToolRound& round);
   void closeOpenCalls(ToolRound& round);
+  void hear(const HookWord& word, std::vector<ContextNote>& notes);
   void tellStart(const PlannedCall& call) const;
   void tellEnd(const PlannedCall& call, const CallOutcome& outcome, std::string_view shown = {}) const;
 
@@ -71,6 +72,7 @@ class ToolRunner {
   std::vector<PlannedCall> calls_;  // of the running round
   std::size_t ended_ = 0;           // of them, from the front
   std::vector<ContextNote> rules_;  // that the model has to read before it goes on
+  std::string hookStop_;            // why a hook ends the turn after this round
 };
 
 }  // namespace tarv

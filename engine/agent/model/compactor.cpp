@@ -2,6 +2,7 @@
 
 #include "engine/agent/model/provider_memory.h"
 #include "engine/agent/turn/turn_history.h"
+#include "engine/agent/turn/turn_hooks.h"
 #include "engine/compaction/request_history.h"
 #include "engine/providers/model_ids.h"
 
@@ -96,6 +97,7 @@ compaction::CompactionBudget Compactor::budgetOf(const ModelCallRequest& request
 }
 
 Result<> Compactor::compact(const ModelCallRequest& request, const RequestBody& body) {
+  std::string wishes = TRY(turn::askCompactionHooks(turn_));
   std::optional<ConversationFrame> running;
   if (turn_.runs()) {
     TRY(turn_.host.recorder.saveStep(turn_.record));
@@ -108,6 +110,7 @@ Result<> Compactor::compact(const ModelCallRequest& request, const RequestBody& 
                                        .model = turn_.options.model,
                                        .budget = budgetOf(request, body),
                                        .inConversation = true,
+                                       .extraInstructions = std::move(wishes),
                                        .runtimeContext = turn_.context.baseline()};
   if (turn_.options.model.provider.kind == ProviderKind::gateway && !refused_ &&
       modelIds::compactionStyle(turn_.options.model.model))
@@ -118,7 +121,9 @@ Result<> Compactor::compact(const ModelCallRequest& request, const RequestBody& 
     };
   const compaction::Compacted compacted =
       TRY(compaction::compact(wanted, ask, turn_.host.recorder.records()));
-  return replace(compacted);
+  TRY(replace(compacted));
+  turn::tellCompactionHooks(turn_, compacted.summary);
+  return {};
 }
 
 // From here on the summary stands for what was removed: on the disk first, then for the model.

@@ -2,6 +2,7 @@
 
 #include "engine/agent/calls/call_activity.h"
 #include "engine/agent/model/call_status.h"
+#include "engine/agent/turn/turn_hooks.h"
 #include "engine/base/system/clock.h"
 #include "engine/base/system/trace.h"
 #include "engine/base/text/tokens.h"
@@ -155,12 +156,13 @@ CallEnd callModel(TurnState& turn, ModelCallRequest request, CallStatus& status,
   turn.host.view.event(event::StatusChanged{TurnStatus::working});
   request.onEvent = [&live](const StreamEvent& event) { live.take(event); };
 
-  // LATER: hooks hear of the call before and after it.
+  turn::tellRequestHooks(turn);
   const std::int64_t startedAt = clock::nowMs();
   end.outcome = providers::buildCallOutcome(*turn.options.provider, std::move(request), end.note);
   const ModelReply* reply = end.outcome ? std::get_if<ModelReply>(&*end.outcome) : nullptr;
   live.finish(reply != nullptr);
   turn.record.turn.modelCalls.push_back(recordOf(turn, end, startedAt));
+  turn::tellReplyHooks(turn, turn.record.turn.modelCalls.back());
   turn.thinkingMs += end.thinkingMs;
   if (!reply || !reply->usage.output) turn.estimatedOutput += end.outputTokens;
   if (reply) book(turn, *reply);

@@ -210,6 +210,7 @@ Result<ModelCaller::MaybeEnding> ModelCaller::onRefusal(const CallEnd& end, cons
   }
 
   Ending ending = Ending::failed("http_error", wording(failure));
+  ending.status = status;
   auto retry = model::classifyFailure(
       failure, turn_.credential ? std::optional(turn_.credential->kind) : std::nullopt);
   const bool tooLong = retry && retry->failure == FailureClass::tooLong;

@@ -5,6 +5,7 @@
 #include "engine/agent/turn/file_touches.h"
 #include "engine/agent/turn/steering.h"
 #include "engine/agent/turn/tool_history.h"
+#include "engine/agent/turn/turn_hooks.h"
 #include "engine/base/system/clock.h"
 #include "engine/base/text/text.h"
 #include "engine/conversation/history_messages.h"
@@ -225,8 +226,14 @@ Result<TurnDriver::MaybeEnding> TurnDriver::takeFinalAnswer(ModelReply reply) {
   nudged_ = false;
 
   turn::breakAnswer(turn_);
-  // LATER: hooks may ask for more work here.
   if (turn_.stepLeft()) {
+    if (auto more = turn::askStopHooks(turn_, carriedText_ + reply.text, stopsPutOff_)) {
+      ++stopsPutOff_;
+      carriedText_.clear();
+      turn::keepAnswer(turn_, stepOf(turn_, reply));
+      turn::tellModel(turn_, std::move(*more));
+      return std::nullopt;
+    }
     TakenSteering taken = TRY(turn::takeSteering(turn_, SteeringBoundary::finalizing));
     if (taken.decision == SteeringDecision::continueTurn) {
       carriedText_.clear();

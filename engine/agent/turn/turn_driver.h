@@ -37,6 +37,7 @@ class TurnDriver {
   bool answered_ = false;         // the model, in the step at hand
   std::string_view instruction_;  // on a call that was open before a restart
   std::string carriedText_;       // of cut answers that the next one goes on from
+  unsigned stopsPutOff_ = 0;      // by hooks that wanted more work
   unsigned silentSteps_ = 0;      // tool steps in a row that said nothing to the user
   bool nudged_ = false;  // the last reply was empty, and the model was told
 };

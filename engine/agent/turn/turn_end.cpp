@@ -1,6 +1,6 @@
 #include <fmt/ranges.h>
 
-#include "engine/agent/turn/turn_state.h"
+#include "engine/agent/turn/turn_hooks.h"
 #include "engine/base/files/files.h"
 #include "engine/base/files/paths.h"
 #include "engine/base/system/clock.h"
@@ -102,6 +102,7 @@ TurnResult finishTurn(TurnState& turn, Ending ending) {
   check(host.recorder.commitTurn(frame));
   traceCutOff(turn, frame);
   if (!ending.stop && ending.end == TurnEnd::failed) ending.stop = StopReason::endTurn;
+  tellEndHooks(turn, ending);
   host.view.turnFinished(turn.id, ending.end, ending.stop);
   return {.end = ending.end,
           .reason = std::move(ending.reason),

@@ -9,6 +9,8 @@
 
 namespace tarv {
 
+class HookContext;
+
 // All lent.
 struct TurnHost {
   TurnView& view;
@@ -17,6 +19,7 @@ struct TurnHost {
   TurnFacts& facts;
   // What the user wrote while the turn ran. Empty: nobody can.
   std::function<Result<TakenSteering>(SteeringBoundary)> takeSteering;
+  HookContext* hooks = nullptr;  // of the user; null: there are none
 };
 
 }  // namespace tarv

@@ -12,6 +12,7 @@
 #include "engine/agent/turn/tool_images.h"
 #include "engine/agent/turn/turn_driver.h"
 #include "engine/agent/turn/turn_history.h"
+#include "engine/agent/turn/turn_hooks.h"
 #include "engine/base/digest/digest.h"
 #include "engine/base/system/clock.h"
 #include "engine/base/system/env.h"
@@ -68,9 +69,11 @@ ModelAuthority authorityOf(const TurnState& turn) {
 // A turn before its first step.
 class TurnStart {
  public:
-  TurnStart(TurnState& turn, TurnRequest& request) : turn_(turn), request_(request) {}
+  // `hookContext` is what hooks add to the prompt; may be empty.
+  TurnStart(TurnState& turn, TurnRequest& request, std::string hookContext)
+      : turn_(turn), request_(request), hookContext_(std::move(hookContext)) {}
 
-  // LATER: hooks and skills add their texts here.
+  // LATER: skills add their texts here.
   Result<> run() {
     TRY(checkImages());
     if (!request_.prompt.images.empty()) TRY(turn_.host.recorder.storeImages(request_.prompt));
@@ -220,6 +223,7 @@ class TurnStart {
 
   Result<> addContext() {
     TRY(turn::noteContextChange(turn_));
+    if (!hookContext_.empty()) turn::addNote(turn_, {.text = std::move(hookContext_)});
     turn::setInstructions(turn_, toolboxMenu());
     const std::vector<std::string>& baseline = turn_.context.baseline();
     if (!baseline.empty()) turn_.record.turn.runtimeContext = baseline;
@@ -241,7 +245,16 @@ class TurnStart {
 
   TurnState& turn_;
   TurnRequest& request_;
+  std::string hookContext_;
 };
+
+// The session never hears of such a prompt: it may hold just what must not be sent.
+TurnResult endBlocked(const TurnState& turn, std::string refusal) {
+  log::event(turn.trace(), "agent", "prompt_finish", "reason=prompt_blocked");
+  turn.host.view.notice(refusal, NoticeLevel::warning, false);
+  turn.host.view.turnFinished(turn.id, TurnEnd::completed, StopReason::endTurn);
+  return {.reason = "prompt_blocked", .message = std::move(refusal)};
+}
 
 // A limit that can't be read must not mean none: it is there for the money.
 std::uint64_t turnInputLimit(const TurnHost& host) {
@@ -296,7 +309,10 @@ TurnResult turn::startTurn(TurnHost& host, const TurnOptions& options, TurnReque
                  .startedAtMs = clock::nowMs()};
   const bool hasImages = !request.prompt.images.empty();
   const bool crashLoop = request.crashes >= 3;
-  const Result<> started = TurnStart(turn, request).run();
+  turn::PromptWord hooks;
+  if (!request.resume) hooks = turn::askPromptHooks(host, request.prompt, turn.cancel);
+  if (!hooks.refusal.empty()) return endBlocked(turn, std::move(hooks.refusal));
+  const Result<> started = TurnStart(turn, request, std::move(hooks.context)).run();
   if (!started)
     return turn::finishTurn(turn, {.reason = "error", .end = TurnEnd::failed, .error = started.error()});
   if (crashLoop) {

@@ -65,6 +65,7 @@ struct Ending {
   std::string message = {};  // for the user
   std::optional<StopReason> stop = {};
   std::optional<Error> error = {};
+  int status = 0;  // of the provider's refusal that ended the turn
 
   static Ending failed(std::string reason, std::string message, std::optional<Error> error = {}) {
     return {

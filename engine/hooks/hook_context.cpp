@@ -1,0 +1,54 @@
+#include "engine/hooks/hook_context.h"
+
+#include <fmt/format.h>
+
+#include "engine/base/text/display_text.h"
+
+namespace tarv {
+
+hooks::EventInput HookContext::inputFor(HookEvent event, std::string subject,
+                                        std::vector<hooks::Field> fields) const {
+  return {.event = event,
+          .subject = std::move(subject),
+          .fields = std::move(fields),
+          .sessionId = turn_.sessionId,
+          .agent = turn_.agent,
+          .turnId = turn_.id,
+          .folder = turn_.folder,
+          .permissionMode = std::string(turn_.permissionMode()),
+          .surface = turn_.surface};
+}
+
+hooks::Outcome HookContext::fire(HookEvent event, std::string subject, std::vector<hooks::Field> fields,
+                                 const CancelToken& cancel) {
+  hooks::Outcome outcome =
+      registry_.run(inputFor(event, std::move(subject), std::move(fields)), {.cancel = cancel});
+  for (const hooks::Notice& notice : outcome.notices) tell(hooks::noticeLine(notice), notice.isWarning());
+  return outcome;
+}
+
+void HookContext::fireInBackground(HookEvent event, std::string subject, std::vector<hooks::Field> fields) {
+  registry_.runInBackground(inputFor(event, std::move(subject), std::move(fields)));
+}
+
+void HookContext::advise(std::string callId, hooks::Decision decision) {
+  std::lock_guard guard(mutex_);
+  advice_[std::move(callId)] = decision;
+}
+
+hooks::Decision HookContext::adviceOn(const std::string& callId) const {
+  std::lock_guard guard(mutex_);
+  const auto found = advice_.find(callId);
+  return found == advice_.end() ? hooks::Decision::none : found->second;
+}
+
+std::string hooks::contextBlock(HookEvent event, std::string_view context, std::string_view tool) {
+  return fmt::format("<hook-context event=\"{}\"{}>\n{}\n</hook-context>", eventName(event),
+                     tool.empty() ? "" : fmt::format(" tool=\"{}\"", tool), context);
+}
+
+std::string hooks::endedTurnMessage(std::string_view reason) {
+  return "A hook ended the turn: " + text::sanitized(reason);
+}
+
+}  // namespace tarv
