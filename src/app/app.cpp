@@ -48,7 +48,6 @@ void TarvApp::create_inputs(Cx& cx) {
       {sidebar.rename_input, "Project name"},
       {panel.files.search, "Search files"},
       {panel.preview_address, "Enter URL or localhost port"},
-      {panel.folios.editor, "", true},
       {project.branch_input, "New branch name..."},
       {project.commit_input, "Commit message..."},
       {settings.provider_search, "Search providers..."},
@@ -62,6 +61,8 @@ void TarvApp::create_inputs(Cx& cx) {
   for (const auto& each : inputs)
     each.input = TextInput::create(cx, each.placeholder, {.multiline = each.multiline});
   settings.key = TextInput::create(cx, "Paste API key", {.masked = true});
+  panel.folios.editor =
+      TextInput::create(cx, "", {.multiline = true, .enter_breaks_lines = true, .most_rows = 24});
   listen_to_inputs(cx);
 }
 

@@ -102,7 +102,9 @@ class TarvApp {
                          std::function<void(TarvApp& app, Cx& cx)> then = {});
   void refresh_models(Cx& cx);  // asks the providers' servers, once a minute at most
 
-  void refresh_folios(Cx& cx);  // the documents that the open task's agent has written
+  std::string folio_set() const;  // whose documents show: the open task's; before it begins the folder's
+  void refresh_folios(Cx& cx, bool show_latest = false);
+  void folios_changed(const std::string& session, bool saved, Cx& cx);
 
   void open_link(const std::string& link, Cx& cx);  // as agents write them (links.cpp)
 

@@ -35,6 +35,7 @@ void TarvApp::sync_project_state(Cx& cx) {
   if (folder.empty()) return;
   const bool known = project.folder == folder;
   if (!known) project.forget(folder);
+  panel.files.stale = true;
   const std::uint64_t generation = ++project.generation;
   ui::start_task(cx, [&app = cx.app(), weak = cx.weak(), folder, generation, known]() -> ui::Task<> {
     const auto is_latest = [&] {

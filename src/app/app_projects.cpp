@@ -1,5 +1,6 @@
 #include "engine/base/error_text.h"
 #include "engine/base/files/files.h"
+#include "engine/base/files/paths.h"
 #include "native/folders.h"
 #include "native/paths.h"
 #include "src/app/app.h"
@@ -36,7 +37,8 @@ void TarvApp::new_project(Cx& cx) {
   cx.notify();
 }
 
-void TarvApp::open_folder(const std::string& folder, Cx& cx) {
+void TarvApp::open_folder(const std::string& picked, Cx& cx) {
+  const std::string folder = fs::realPath(picked).value_or(picked);  // as the engine names it
   project::set_project_hidden(folder, false);
   if (std::ranges::find(work.projects, folder, &ProjectGroup::path) == work.projects.end())
     work.projects.insert(work.projects.begin(), {folder, project::project_display_name(folder), {}});

@@ -2,6 +2,7 @@
 #include "src/app/app.h"
 #include "src/app/prompt.h"
 #include "src/config/providers.h"
+#include "src/store/folios.h"
 #include "src/text/i18n.h"
 #include "src/ui/unicode.h"
 
@@ -101,7 +102,12 @@ void TarvApp::prompt_composed(const std::string& id, const Message& message, Out
     task->queued.push_back(std::move(*prompt));
     return;
   }
+  const std::string folios = folio_set();
   const bool was_fresh = std::exchange(task->fresh, false);
+  if (was_fresh && work.open_session == id && folios != id) {
+    folios::move_folios(folios, id);
+    if (panel.folios.editing_set == folios) panel.folios.editing_set = id;
+  }
   begin_turn(*task, std::move(*prompt), cx);
   if (was_fresh) {
     insert_task_record(id, task->folder, task->title.value_or(""));

@@ -80,11 +80,14 @@ void TarvApp::call_tool(TaskState& task, const EngineEvent& event, Cx& cx) {
     });
     return wait();
   };
-  const auto answer = [&app, weak = cx.weak(), engine = task.engine, id = event.id, name](std::string text) {
+  const auto answer = [&app, weak = cx.weak(), engine = task.engine, id = event.id, name,
+                       session = task.id](std::string text) {
+    const bool saved = text.starts_with("Folio '");
     engine->respond(id, content(std::move(text)));
     if (name != "folio") return;
-    app.executor().post(
-        [&app, weak] { weak.update(app, [](TarvApp& self, Cx& cx) { self.refresh_folios(cx); }); });
+    app.executor().post([&app, weak, session, saved] {
+      weak.update(app, [&](TarvApp& self, Cx& cx) { self.folios_changed(session, saved, cx); });
+    });
   };
   outside_.tools->start({.name = name,
                          .input = std::move(input),
@@ -95,15 +98,29 @@ void TarvApp::call_tool(TaskState& task, const EngineEvent& event, Cx& cx) {
                         answer);
 }
 
-void TarvApp::refresh_folios(Cx& cx) {
-  const std::string set = work.open_session.value_or("default");
-  ui::start_task(cx, [&app = cx.app(), weak = cx.weak(), set]() -> ui::Task<> {
+// What the open task's agent has written shows at once, unless the user is writing there.
+void TarvApp::folios_changed(const std::string& session, bool saved, Cx& cx) {
+  if (work.open_session != session) return;
+  const bool shows = saved && !panel.folios.editing;
+  refresh_folios(cx, shows);
+  if (shows) open_right_panel_tab({PanelTab::Kind::folios}, cx);
+}
+
+std::string TarvApp::folio_set() const {
+  const TaskState* task = work.active_thread();
+  if (work.open_session && !(task && task->is_unused())) return *work.open_session;
+  return work.active_folder().empty() ? "default" : work.active_folder();
+}
+
+void TarvApp::refresh_folios(Cx& cx, bool show_latest) {
+  const std::string set = folio_set();
+  ui::start_task(cx, [&app = cx.app(), weak = cx.weak(), set, show_latest]() -> ui::Task<> {
     const auto list = [set] { return folios::list_folios(set); };
     std::vector<Folio> folios = co_await ui::run_in_background(app, list);
     weak.update(app, [&](TarvApp& self, Cx& cx) {
       FoliosState& shown = self.panel.folios;
       auto selected = std::ranges::find(folios, shown.selected, &Folio::id);
-      if (selected == folios.end()) selected = folios.begin();
+      if (selected == folios.end() || show_latest) selected = folios.begin();
       shown.selected = folios.empty() ? std::nullopt : std::optional(selected->id);
       shown.tab_scroll.scroll_to_item(static_cast<std::size_t>(selected - folios.begin()));
       shown.set = set;

@@ -107,8 +107,9 @@ std::vector<FileStamp> revertible_files(const std::string& folder, const std::st
   const auto git = Git::open(folder);
   if (!git) return {};
   const std::string_view where = only.empty() ? "." : std::string_view(only);
-  const auto names = git->look({"--literal-pathspecs", "diff", "--name-only", "--relative", "-z",
-                                "--no-ext-diff", "--ignore-submodules=all", "--", where});
+  // Not those that the index knows only by name, of which it has no content, nor unmerged ones.
+  const auto names = git->look({"--literal-pathspecs", "diff", "--name-only", "--diff-filter=au",
+                                "--relative", "-z", "--no-ext-diff", "--ignore-submodules=all", "--", where});
   std::vector<FileStamp> files;
   std::string_view rest = names ? std::string_view(*names) : std::string_view();
   while (!rest.empty()) files.push_back(stamp_of(folder, std::string(text::next(rest, '\0'))));

@@ -29,9 +29,12 @@ std::optional<std::size_t> rank(std::string_view path, std::string_view query) {
 
 }  // namespace
 
-std::vector<std::string> list_files(const std::string& folder) {
+namespace {
+
+std::vector<std::string> list(const std::string& folder, walk::Options options) {
   constexpr std::array<std::string_view, 4> built{"dist", "target", "build", "node_modules"};
-  const auto listing = walk::run(folder, {.maxFiles = most_files, .skipNames = built});
+  options.skipNames = built;
+  const auto listing = walk::run(folder, options);
   if (!listing) return {};
   std::vector<std::string> out;
   std::set<std::string, std::less<>> folders;
@@ -44,6 +47,16 @@ std::vector<std::string> list_files(const std::string& folder) {
   }
   out.insert(out.end(), folders.begin(), folders.end());
   return out;
+}
+
+}  // namespace
+
+std::vector<std::string> list_files(const std::string& folder) {
+  return list(folder, {.maxFiles = most_files});
+}
+
+std::vector<std::string> list_all_files(const std::string& folder) {
+  return list(folder, {.hiddenFolders = walk::HiddenFolders::includeInRepository});
 }
 
 std::vector<std::string> matching_files(const std::vector<std::string>& files, std::string_view query) {

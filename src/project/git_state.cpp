@@ -94,8 +94,8 @@ Patch new_file(const std::string& path) {
 
 std::vector<ProjectChange> read_changes(const Git& git, const std::string& folder) {
   std::vector<ProjectChange> changes;
-  const auto status =
-      git.look({"status", "--porcelain=v1", "-z", "--no-branch", "--ignore-submodules=dirty", "--", "."});
+  const auto status = git.look({"status", "--porcelain=v1", "-z", "--no-branch", "--untracked-files=all",
+                                "--ignore-submodules=dirty", "--", "."});
   if (!status || status->empty()) return changes;
   const auto diff = [&](std::string_view base) {
     return git.look({"diff", "--relative", "--no-color", "--no-ext-diff", "--no-textconv", "--unified=0",

@@ -31,7 +31,7 @@ struct ReviewState {
   std::map<std::string, std::shared_ptr<const project::FileDiff>> diffs;  // null while git is asked
   // "Undo?": the files as they were when the user was asked; `path` is empty for all.
   struct Undo {
-    std::string path;
+    std::string folder, path;
     std::vector<project::FileStamp> files;
   };
   std::optional<Undo> undo;
@@ -53,10 +53,12 @@ struct FilesState {
   std::map<std::string, std::vector<FolderEntry>> listings;  // by the folder's path
   std::set<std::string> asked;                               // folders whose listing is on its way
   std::set<std::string> open_folders;
-  std::string root;                // the folder that `all` belongs to
-  std::vector<std::string> all;    // its files, for the search
-  std::shared_ptr<OpenFile> file;  // null: the tree shows
-  std::uint64_t loading = 0;       // only the latest file that was asked for is shown
+  std::string root;                             // the folder whose files were asked for; empty to ask anew
+  std::string searched;                         // the folder that `all` belongs to
+  std::optional<std::vector<std::string>> all;  // its files, for the search
+  std::shared_ptr<OpenFile> file;               // null: the tree shows
+  bool stale = false;                           // the folder may have changed since
+  std::uint64_t loading = 0;                    // only the latest file that was asked for is shown
   ui::Entity<ui::TextInput> search;
 };
 

@@ -1,6 +1,7 @@
 #include "src/store/folio_content.h"
 
 #include <charconv>
+#include <cmath>
 
 #include "engine/base/json/json.h"
 #include "engine/base/text/text.h"
@@ -121,7 +122,7 @@ std::optional<double> number_in(std::string_view text) {
   if (text.starts_with('+')) text.remove_prefix(1);
   double value = 0;
   const auto [end, problem] = std::from_chars(text.begin(), text.end(), value);
-  if (problem != std::errc() || end != text.end()) return {};
+  if (problem != std::errc() || end != text.end() || !std::isfinite(value)) return {};
   return value;
 }
 

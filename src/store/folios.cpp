@@ -7,6 +7,7 @@
 #include "engine/base/system/clock.h"
 #include "engine/base/system/env.h"
 #include "engine/base/text/text.h"
+#include "native/paths.h"
 #include "src/ui/unicode.h"
 
 namespace tarv::folios {
@@ -39,7 +40,15 @@ std::string slug(std::string_view text) {
   if (name.ends_with('-')) name.pop_back();
   if (name.empty()) name = "folio";
   if (is_ascii(text) && name.size() <= most) return name;
-  return name.substr(0, most - digest_length - 1) + "-" + short_digest(text);
+  name.resize(std::min(name.size(), most - digest_length - 1));
+  while (name.ends_with('-')) name.pop_back();
+  return name + "-" + short_digest(text);
+}
+
+// An id is a file's name already; another text becomes one.
+std::string file_of(const fs::Folder& folder, std::string_view id) {
+  const std::string name = std::string(id) + ".json";
+  return !id.empty() && paths::isEntryName(name) && fs::exists(folder, name) ? name : slug(id) + ".json";
 }
 
 std::string set_name(std::string_view set) {
@@ -87,7 +96,9 @@ Outcome<Folio> save_folio(std::string_view set, std::string_view id, std::string
   if (!folder) return told(folder.error());
   title = trim_white_space(title);
   kind = trim_white_space(kind);
-  const std::string stem = slug(trim_white_space(id).empty() ? title : id);
+  id = trim_white_space(id);
+  std::string stem = id.empty() ? slug(title) : file_of(*folder, id);
+  if (!id.empty()) stem.resize(stem.size() - std::string_view(".json").size());
   const auto before = read_folio_file(*folder, stem + ".json");
   Folio folio{.id = stem,
               .title = std::string(title.empty() ? stem : title),
@@ -119,16 +130,21 @@ std::vector<Folio> list_folios(std::string_view set) {
 
 std::optional<Folio> find_folio(std::string_view set, std::string_view id) {
   const auto folder = open_set(set);
-  return folder ? read_folio_file(*folder, slug(id) + ".json") : std::nullopt;
+  return folder ? read_folio_file(*folder, file_of(*folder, id)) : std::nullopt;
 }
 
 Outcome<bool> delete_folio(std::string_view set, std::string_view id) {
   const auto folder = open_set(set);
   if (!folder) return told(folder.error());
-  const auto deleted = fs::deleteFile(*folder, slug(id) + ".json");
+  const auto deleted = fs::deleteFile(*folder, file_of(*folder, id));
   if (deleted) return true;
   if (deleted.error() == Error::FileNotFound) return false;
   return told(deleted.error());
+}
+
+void move_folios(std::string_view from, std::string_view to) {
+  const auto all = fs::openDir(fs::here, resolveHomeFolder(env::homeDir().value_or(""), {"folios"}));
+  if (all && !fs::exists(*all, set_name(to))) (void)fs::renameEntry(*all, set_name(from), *all, set_name(to));
 }
 
 }  // namespace tarv::folios

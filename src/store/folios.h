@@ -26,6 +26,8 @@ std::vector<Folio> list_folios(std::string_view set);  // the latest first
 std::optional<Folio> find_folio(std::string_view set, std::string_view id);
 // False when there was none.
 Outcome<bool> delete_folio(std::string_view set, std::string_view id);
+// What was written before a task began goes with it.
+void move_folios(std::string_view from, std::string_view to);
 
 }  // namespace folios
 }  // namespace tarv

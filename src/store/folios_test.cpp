@@ -24,13 +24,15 @@ TEST_F(Folios, KeepsOneFileForEachTitle) {
   // Titles that would share a name without their digests.
   std::set<std::string> ids;
   const std::string longer(60, 'x');
-  for (const std::string& title : {std::string("计划"), std::string("Бюджет"), longer + "1", longer + "2"}) {
+  const std::string cut_at_a_blank = "Migration plan for the payment service to the new database cluster";
+  for (const std::string& title :
+       {std::string("计划"), std::string("Бюджет"), longer + "1", longer + "2", cut_at_a_blank}) {
     const Folio saved = save_folio("task-1", "", title, "", title).value();
     ids.insert(saved.id);
     EXPECT_EQ(find_folio("task-1", saved.id), saved) << "its id leads back to it";
   }
-  EXPECT_EQ(ids.size(), 4u);
-  EXPECT_EQ(list_folios("task-1").size(), 5u);
+  EXPECT_EQ(ids.size(), 5u);
+  EXPECT_EQ(list_folios("task-1").size(), 6u);
   EXPECT_TRUE(list_folios("task-2").empty());
   EXPECT_TRUE(delete_folio("task-1", first.id).value());
   EXPECT_FALSE(delete_folio("task-1", first.id).value());

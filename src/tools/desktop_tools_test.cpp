@@ -11,6 +11,7 @@
 #include "engine/base/files/test_folder.h"
 #include "src/memory/search.h"
 #include "src/store/db.h"
+#include "src/store/folios.h"
 #include "src/tools/definitions.h"
 
 namespace tarv::app_tools {
@@ -67,6 +68,9 @@ TEST_F(DesktopTools, KeepFolios) {
   EXPECT_EQ(ask("folio", R"({"action":"create","title":"Plan","content":"x"})"),
             "Folio 'Plan' saved (id: plan).");
   EXPECT_EQ(ask("folio", R"({"action":"list"})"), R"([{"id":"plan","title":"Plan","kind":"markdown"}])");
+  EXPECT_EQ(ask("folio", R"({"action":"update","id":"plan","title":"Our plan"})"),
+            "Folio 'Our plan' saved (id: plan).");
+  EXPECT_EQ(folios::find_folio("task-1", "plan")->content, "x");
   EXPECT_EQ(ask("folio", R"({"action":"delete","id":"plan"})"), "Deleted folio 'plan'.");
 }
 

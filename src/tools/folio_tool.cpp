@@ -27,9 +27,15 @@ std::string folio_tool(const ToolCall& call) {
   const auto text = [&](std::string_view key) { return json::textMember(call.input, key); };
   const std::string_view action = text("action"), id = text("id");
   if (action == "create" || action == "update") {
-    const std::string_view title = text("title");
-    const auto saved = folios::save_folio(call.session, id, title.empty() ? "Untitled" : title, text("kind"),
-                                          text("content"));
+    // An update keeps what it doesn't name.
+    const auto before = action == "update" ? folios::find_folio(call.session, id) : std::nullopt;
+    const auto given = [&](std::string_view key, std::string_view otherwise) {
+      const bool named = call.input.find(key) != nullptr && (key == "content" || !text(key).empty());
+      return named ? text(key) : otherwise;
+    };
+    const Folio kept = before.value_or(Folio{.title = "Untitled"});
+    const auto saved = folios::save_folio(call.session, id, given("title", kept.title),
+                                          given("kind", kept.kind), given("content", kept.content));
     if (!saved) return fmt::format("Failed to save folio: {}", saved.error());
     return fmt::format("Folio '{}' saved (id: {}).", saved->title, saved->id);
   }

@@ -41,6 +41,8 @@ class TextInput {
     bool multiline = false;
     bool masked = false;  // shows asterisks; can't be copied
     bool translate_placeholder = true;
+    bool enter_breaks_lines = false;  // else it submits
+    std::size_t most_rows = 7;        // of several lines; more scroll
   };
   using Cx = Context<TextInput>;
   static Entity<TextInput> create(App& app, std::string placeholder, Options options);

@@ -9,7 +9,6 @@ namespace tarv::ui {
 
 namespace {
 constexpr float row_height = 22;
-constexpr std::size_t most_rows = 7;
 constexpr float right_margin = 3;  // kept free behind the caret
 constexpr float caret_width = 2;
 constexpr float placeholder_inset = 4;  // the placeholder stands beside the caret
@@ -146,7 +145,7 @@ class TextInputContent : public Content {
     input_.update(window.app(), [&](TextInput& self, const TextInput::Cx&) {
       if (!self.options_.multiline || self.content_.empty() || width <= 0) return;
       self.lay_out_rows(width, style_.font, window.app().text());
-      height *= static_cast<float>(std::min(self.rows_.size(), most_rows));
+      height *= static_cast<float>(std::min(self.rows_.size(), self.options_.most_rows));
     });
     return {width, height};
   }
@@ -166,8 +165,8 @@ class TextInputContent : public Content {
     self.bounds_ = bounds;
     const TextRows& rows = self.rows_;
     const std::size_t cursor = self.cursor(), cursor_row = self.options_.multiline ? rows.at(cursor) : 0;
-    const auto shown = static_cast<std::size_t>(
-        std::clamp(std::round(bounds.height / row_height), 1.0F, static_cast<float>(most_rows)));
+    const auto shown = static_cast<std::size_t>(std::clamp(std::round(bounds.height / row_height), 1.0F,
+                                                           static_cast<float>(self.options_.most_rows)));
     self.first_row_ = self.options_.multiline ? rows.at(self.first_offset_) : 0;
     if (cursor != std::exchange(self.shown_cursor_, cursor)) {
       self.first_row_ =
@@ -300,6 +299,7 @@ void TextInput::hear_actions(Element& box, const Cx& cx) {
     if (self.options_.multiline) self.replace(std::nullopt, "\n", context);
   });
   on(act::Submit, [](TextInput& self, ActionEvent&, const Cx& context) {
+    if (self.options_.enter_breaks_lines) return self.replace(std::nullopt, "\n", context);
     const std::string_view text = trim_white_space(self.content_);
     if (!text.empty()) context.emit(TextInputEvent{TextInputEvent::submit, std::string(text)});
   });

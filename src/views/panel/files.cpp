@@ -109,9 +109,9 @@ Element tree(const TarvApp& app, const std::string& root, Cx& cx) {
 void want_all_files(TarvApp& app, const std::string& root, Cx& cx) {
   FilesState& files = app.panel.files;
   if (std::exchange(files.root, root) == root) return;
-  files.all.clear();
+  if (std::exchange(files.searched, root) != root) files.all = std::nullopt;
   start_task(cx, [&app = cx.app(), weak = cx.weak(), root]() -> Task<> {
-    const auto list = [root] { return project::list_files(root); };
+    const auto list = [root] { return project::list_all_files(root); };
     std::vector<std::string> all = co_await run_in_background(app, list);
     weak.update(app, [&](TarvApp& self, Cx& cx) {
       if (self.panel.files.root == root) self.panel.files.all = std::move(all);
@@ -128,7 +128,8 @@ Element search_results(TarvApp& app, const std::string& root, const std::string&
   Box out("file-tree");
   out.scroll_y();
   std::size_t count = 0;
-  for (const std::string& path : app.panel.files.all) {
+  const std::optional<std::vector<std::string>>& all = app.panel.files.all;
+  for (const std::string& path : all ? *all : std::vector<std::string>()) {
     if (count == most) break;
     const auto [name, folder] = name_and_folder(path);
     if (path.ends_with('/') || !words::folded(name).contains(wanted)) continue;
@@ -149,7 +150,11 @@ Element search_results(TarvApp& app, const std::string& root, const std::string&
             .child(Box().fill_rest().font_size(11.5F).one_line().color(theme.text_5).child(folder)));
   }
   if (count == 0)
-    out.child(Box().padding({6, 10, 0, 10}).font_size(12.5F).color(theme.text_4).child(tr("No matches")));
+    out.child(Box()
+                  .padding({6, 10, 0, 10})
+                  .font_size(12.5F)
+                  .color(theme.text_4)
+                  .child(all ? tr("No matches") : tr("Searching…")));
   return out;
 }
 
@@ -207,9 +212,9 @@ Element open_file(const std::shared_ptr<app::OpenFile>& file, const std::string&
           })))
           .child(title)
           .child(icon_button("fv-ext", "external", 14, cx)
-                     .on_click([url = words::file_url(file->path)](MouseEvent&, Window& window) {
-                       window.app().platform().open_url(url);
-                     })));
+                     .on_click(cx.listener([url = words::file_url(file->path)](TarvApp& app, Cx& cx) {
+                       app.open_link(url, cx);
+                     }))));
   if (file->is_image) return out.child(Box().fill_rest().padding(12).child(Image(file->path).full_size()));
   return out.child(source(file, cx));
 }
@@ -229,10 +234,18 @@ void list_folder(TarvApp& app, const std::string& path, Cx& cx) {
   }).detach();
 }
 
+void refresh_files(TarvApp& app, Cx& cx) {
+  std::set<std::string> folders = app.panel.files.open_folders;
+  folders.insert(app.work.active_folder());
+  app.panel.files.root.clear();
+  for (const std::string& folder : folders) list_folder(app, folder, cx);
+}
+
 Element files_tab(TarvApp& app, Cx& cx) {
   const std::string root = app.work.active_folder();
   FilesState& files = app.panel.files;
   if (files.file) return open_file(files.file, root, cx);
+  if (std::exchange(files.stale, false)) refresh_files(app, cx);
   want_folder(app, root, cx);
   const std::string query = files.search.read().content();
   Box out;

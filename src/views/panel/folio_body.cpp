@@ -1,6 +1,7 @@
 // A folio as its kind wants to be seen.
 #include <fmt/format.h>
 
+#include "engine/base/text/utf8.h"
 #include "src/store/folio_content.h"
 #include "src/text/i18n.h"
 #include "src/views/markdown/markdown.h"
@@ -15,6 +16,8 @@ using app::TarvApp;
 using i18n::tr;
 
 namespace {
+
+constexpr std::size_t most_text = 64 << 10;  // of plain text, which is laid out whole
 
 Element text_of(const std::string& content, float size, Cx& cx) {
   return markdown::render(content, {.theme = theme_of(cx), .size = size, .open_link = link_opener(cx)});
@@ -202,7 +205,7 @@ Element folio_body(const TarvApp& app, const Folio& folio, Cx& cx) {
         .font_family(Family::mono)
         .font_size(12)
         .line_height(18)
-        .child(folio.content);
+        .child(folio.content.substr(0, utf8::prefix(folio.content, most_text).size()));
   return markdown::code_block(folio.kind, folio.content, theme);
 }
 

@@ -3,7 +3,9 @@
 #include "engine/base/files/durable.h"
 #include "engine/base/files/files.h"
 #include "engine/base/files/home.h"
+#include "engine/base/files/paths.h"
 #include "engine/base/system/env.h"
+#include "engine/base/text/text.h"
 #include "native/paths.h"
 #include "src/store/folio_content.h"
 #include "src/ui/unicode.h"
@@ -130,6 +132,20 @@ std::string file_named_by(const Folio& folio, const std::string& folder) {
   return info && info->isFile() ? path : std::string();
 }
 
+namespace {
+
+// A folio of these kinds may stand for a file of the project. Of none else: the agent chooses the name, and
+// an export would hand it the content.
+std::string exported_file(const Folio& folio, const std::string& folder) {
+  if (!text::isOneOf(folio.kind, {"media", "document", "docx", "pdf", "xlsx", "spreadsheet", "pptx"}))
+    return {};
+  const std::string named = file_named_by(folio, folder);
+  const auto real = fs::realPath(named), top = fs::realPath(folder);
+  return real && top && real->starts_with(*top + "/") ? *real : std::string();
+}
+
+}  // namespace
+
 Outcome<std::string> write_folio_page(const Folio& folio) {
   const std::string home = env::homeDir().value_or("");
   const auto opened = HomeDir::open(home, HomeDir::Access::own);
@@ -155,7 +171,7 @@ Outcome<std::string> export_folio(const Folio& folio, const std::string& folder)
   const auto target = fs::open(*parent, name, {.folder = true, .followLinks = false});
   if (!target) return told(target.error());
   std::string extension(folios::export_extension(folio.kind)), content = folio.content;
-  if (const std::string named = file_named_by(folio, folder); !named.empty()) {
+  if (const std::string named = exported_file(folio, folder); !named.empty()) {
     auto bytes = fs::readFile(fs::here, named);
     if (!bytes) return told(bytes.error());
     extension = named.substr(named.rfind('.') + 1);

@@ -25,8 +25,10 @@ void save(Folio folio, const std::string& set, Cx& cx) {
     weak.update(app, [&](TarvApp& self, Cx& cx) {
       if (!saved)
         return self.show_notice(i18n::tr_args("Could not save: {error}", {{"error", saved.error()}}), cx);
-      self.panel.folios.editing = std::nullopt;
-      self.panel.folios.selected = saved->id;
+      app::FoliosState& state = self.panel.folios;
+      if (state.editing && state.editing->id == saved->id && state.editing_set == set)
+        state.editing = std::nullopt;
+      state.selected = saved->id;
       self.refresh_folios(cx);
     });
   }).detach();
@@ -50,7 +52,14 @@ void create(TarvApp& app, Cx& cx) {
 
 void edit(TarvApp& app, const Folio& folio, Cx& cx) {
   FoliosState& state = app.panel.folios;
-  if (state.editing) {
+  if (state.editing && state.editor.read().content() != state.editing->content) {
+    // Only "Save changes" and "Cancel" end what is being written.
+    if (state.editing_set == state.set) state.selected = state.editing->id;
+    if (state.editing->id != folio.id || state.editing_set != state.set)
+      app.show_notice(
+          i18n::tr_args("Save or cancel your changes to {title} first.", {{"title", state.editing->title}}),
+          cx);
+  } else if (state.editing && state.editing->id == folio.id) {
     state.editing = std::nullopt;
   } else {
     state.editing = folio;
@@ -68,21 +77,28 @@ void remove(TarvApp& app, const std::string& id, Cx& cx) {
     return cx.notify();
   }
   state.deleting = std::nullopt;
-  state.editing = std::nullopt;
+  if (state.editing && state.editing->id == id && state.editing_set == state.set)
+    state.editing = std::nullopt;
   start_task(cx, [&app = cx.app(), weak = cx.weak(), id, set = state.set]() -> Task<> {
     const auto act = [id, set] { return folios::delete_folio(set, id); };
     const Outcome<bool> deleted = co_await run_in_background(app, act);
     weak.update(app, [&](TarvApp& self, Cx& cx) {
       if (!deleted) self.show_notice(deleted.error(), cx);
+      if (deleted && !*deleted) self.show_notice(tr("It was deleted already."), cx);
       self.refresh_folios(cx);
     });
   }).detach();
 }
 
 void export_to_project(TarvApp& app, const Folio& folio, Cx& cx) {
-  const auto path = export_folio(folio, app.work.active_folder());
-  if (!path) return app.show_notice(i18n::tr_args("Could not save: {error}", {{"error", path.error()}}), cx);
-  app.open_file_in_panel(*path, cx);
+  start_task(cx, [&app = cx.app(), weak = cx.weak(), folio, folder = app.work.active_folder()]() -> Task<> {
+    const auto act = [folio, folder] { return export_folio(folio, folder); };
+    const Outcome<std::string> path = co_await run_in_background(app, act);
+    weak.update(app, [&](TarvApp& self, Cx& cx) {
+      if (path) return self.open_file_in_panel(*path, cx);
+      self.show_notice(i18n::tr_args("Could not save: {error}", {{"error", path.error()}}), cx);
+    });
+  }).detach();
 }
 
 Element tab(const Folio& folio, bool selected, Cx& cx) {
@@ -145,6 +161,15 @@ Element editor(const FoliosState& state, Cx& cx) {
   const Folio& folio = *state.editing;
   const auto save_edit = [](TarvApp& app, Cx& cx) {
     if (!app.panel.folios.editing) return;
+    const FoliosState& state = app.panel.folios;
+    const auto now = std::ranges::find(state.list, state.editing->id, &Folio::id);
+    if (state.set == state.editing_set && now != state.list.end() && now->version > state.editing->version) {
+      app.panel.folios.editing->version = now->version;
+      return app.show_notice(
+          i18n::tr_args("{title} has changed meanwhile. Save again to replace what is there now.",
+                        {{"title", now->title}}),
+          cx);
+    }
     Folio changed = *app.panel.folios.editing;
     changed.content = app.panel.folios.editor.read().content();
     save(std::move(changed), app.panel.folios.editing_set, cx);
@@ -196,8 +221,6 @@ void open_folio_page(TarvApp& app, const Folio& folio, Cx& cx) {
 
 Element folios_tab(TarvApp& app, Cx& cx) {
   const FoliosState& state = app.panel.folios;
-  const std::string set = app.work.open_session.value_or("default");
-  if (state.set != set) app.refresh_folios(cx);
   if (state.list.empty()) return no_folios(cx);
   const auto found = std::ranges::find(state.list, state.selected, &Folio::id);
   const Folio& folio = found == state.list.end() ? state.list.front() : *found;

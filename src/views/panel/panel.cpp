@@ -69,17 +69,13 @@ void refresh(TarvApp& app, Cx& cx) {
     panel.review.diffs.clear();
     app.sync_project_state(cx);
   }
-  if (panel.tab.kind == Kind::files) {
-    std::set<std::string> folders = panel.files.open_folders;
-    folders.insert(app.work.active_folder());
-    panel.files.root.clear();
-    for (const std::string& folder : folders) list_folder(app, folder, cx);
-  }
+  if (panel.tab.kind == Kind::files) refresh_files(app, cx);
   if (panel.tab.kind == Kind::folios) app.refresh_folios(cx);
   cx.notify();
 }
 
 Element header(TarvApp& app, Window& window, Cx& cx) {
+  if (app.panel.folios.set != app.folio_set()) app.refresh_folios(cx);
   Box tabs("rt-tabs");
   tabs.row()
       .shrink(1)

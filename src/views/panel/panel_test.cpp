@@ -56,13 +56,17 @@ class Panel : public app::DesktopTest {
 TEST_F(Panel, ShowsWhatTheTaskHasChangedAndTakesItBackOnlyWhenAsked) {
   write("main.cpp", "int main() {\n\treturn 0;\n}\n");
   write("notes.txt", "new\n");
+  write("added.txt", "only git add -N knows it\n");
+  git({"add", "-N", "added.txt"});
+  ASSERT_TRUE(fs::makeDir(folder.folder(), "work/fresh"));
+  write("fresh/a.txt", "a\n");
   send("Mend it");
   engine().tell(
       R"({"sessionUpdate":"tool_call","toolCallId":"1","kind":"edit","status":"completed","title":"Edit",
     "content":[{"type":"diff","path":"main.cpp","oldText":"return 1;\n","newText":"return 0;\n"}]})");
   open(Kind::review);
-  EXPECT_THAT(test.texts(), HasSubstr("2 files edited"));
-  EXPECT_EQ(test.text("rt-t-0"), "Review 2");
+  EXPECT_THAT(test.texts(), HasSubstr("4 files edited"));
+  EXPECT_EQ(test.text("rt-t-0"), "Review 4");
 
   test.click("rfh-0");
   settle();
@@ -78,6 +82,7 @@ TEST_F(Panel, ShowsWhatTheTaskHasChangedAndTakesItBackOnlyWhenAsked) {
   settle();
   EXPECT_EQ(read("main.cpp"), "int main() {\n\treturn 1;\n}\n");
   EXPECT_EQ(read("notes.txt"), "written by the user meanwhile\n");
+  EXPECT_EQ(read("added.txt"), "only git add -N knows it\n");
   EXPECT_THAT(test.texts(), HasSubstr("notes.txt has changed meanwhile and was kept."));
 }
 
@@ -124,6 +129,10 @@ TEST_F(Panel, KeepsWhatIsBeingWrittenIntoAFolio) {
   EXPECT_TRUE(folios::save_folio(app().panel.folios.set, "", "Plan", "markdown", "By the agent"));
   update([](TarvApp& self, Cx& cx) { self.refresh_folios(cx); });
   settle();
+  test.click("fl-tab-plan");
+  test.click("ib-fl-edit");
+  EXPECT_THAT(test.texts(), HasSubstr("Save or cancel your changes to Notes first."));
+  EXPECT_EQ(app().panel.folios.editor.read().content(), "Mine");
   test.click("fl-save-edit");
   settle();
   EXPECT_EQ(test.text("fl-body"), "Mine");
@@ -135,6 +144,11 @@ TEST_F(Panel, KeepsWhatIsBeingWrittenIntoAFolio) {
   test.click("ib-fl-del");
   settle();
   EXPECT_EQ(app().panel.folios.list.size(), 1u);
+
+  send("Begin");
+  settle();
+  EXPECT_EQ(app().panel.folios.list.size(), 1u) << "what was written before the task goes with it";
+  EXPECT_EQ(app().panel.folios.set, app().work.open_session);
 }
 
 TEST_F(Panel, CountsWhatIsStillToDo) {

@@ -35,6 +35,7 @@ std::vector<std::string> local_addresses(const app::TarvApp& app);  // of server
 std::size_t open_items(const app::TarvApp& app);                    // to-dos and subagents that aren't done
 
 void list_folder(app::TarvApp& app, const std::string& path, Cx& cx);  // beside the main thread
+void refresh_files(app::TarvApp& app, Cx& cx);
 // A tab without content: one text in the middle.
 ui::Element empty_tab(const std::string& id, const std::string& text, Cx& cx);
 ui::Element code_line(const std::string& text, const std::vector<syntax::Token>& tokens,

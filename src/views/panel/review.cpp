@@ -69,10 +69,14 @@ std::string label_of_kept(const std::vector<std::string>& kept) {
                        {{"file", kept.size() == 1 ? kept[0] : std::to_string(kept.size()) + " files"}});
 }
 
+bool asks_to_revert(const TarvApp& app, const std::string& path) {
+  const std::optional<ReviewState::Undo>& undo = app.panel.review.undo;
+  return undo && undo->path == path && undo->folder == app.work.active_folder();
+}
+
 void revert(TarvApp& app, Cx& cx) {
-  const std::string folder = app.work.active_folder();
-  const std::vector<project::FileStamp> files = std::exchange(app.panel.review.undo, std::nullopt)->files;
-  start_task(cx, [&app = cx.app(), weak = cx.weak(), folder, files]() -> Task<> {
+  const ReviewState::Undo undo = *std::exchange(app.panel.review.undo, std::nullopt);
+  start_task(cx, [&app = cx.app(), weak = cx.weak(), folder = undo.folder, files = undo.files]() -> Task<> {
     const auto act = [folder, files] { return project::revert_files(folder, files); };
     const Outcome<std::vector<std::string>> kept = co_await run_in_background(app, act);
     weak.update(app, [&](TarvApp& self, Cx& cx) {
@@ -87,14 +91,13 @@ void revert(TarvApp& app, Cx& cx) {
 
 // The first click asks; what the files look like then is what the second may throw away.
 void ask_to_revert(TarvApp& app, const std::string& path, Cx& cx) {
-  ReviewState& review = app.panel.review;
-  if (review.undo && review.undo->path == path) return revert(app, cx);
+  if (asks_to_revert(app, path)) return revert(app, cx);
   start_task(cx, [&app = cx.app(), weak = cx.weak(), path, folder = app.work.active_folder()]() -> Task<> {
     const auto look = [folder, path] { return project::revertible_files(folder, path); };
     std::vector<project::FileStamp> files = co_await run_in_background(app, look);
     weak.update(app, [&](TarvApp& self, Cx& cx) {
       if (files.empty()) return self.show_notice(tr("There is nothing to undo in files that git knows."), cx);
-      self.panel.review.undo = ReviewState::Undo{path, std::move(files)};
+      self.panel.review.undo = ReviewState::Undo{folder, path, std::move(files)};
       cx.notify();
     });
   }).detach();
@@ -102,7 +105,7 @@ void ask_to_revert(TarvApp& app, const std::string& path, Cx& cx) {
 
 Element undo_button(const Id& id, const TarvApp& app, const std::string& path, Cx& cx) {
   const Theme& theme = theme_of(cx);
-  const bool asks = app.panel.review.undo && app.panel.review.undo->path == path;
+  const bool asks = asks_to_revert(app, path);
   return Box(id)
       .row()
       .fixed()
@@ -278,7 +281,7 @@ Element file_header(const TarvApp& app, const ReviewEntry& entry, std::size_t at
           .child(Box().font_size(12.5F).color(color).one_line().child(StyledText(name, {run})))
           .child(Box().shrink(4).min_width(0).font_size(11.5F).color(theme.text_5).one_line().child(folder)));
   const std::string path = paths::resolve({app.work.active_folder(), entry.path});
-  const bool asks = app.panel.review.undo && app.panel.review.undo->path == entry.path;
+  const bool asks = asks_to_revert(app, entry.path);
   header.child(undo_button("rfu-" + number, app, entry.path, cx)
                    .hidden(!asks)
                    .group_hover_style(group, {.hidden = false}));
