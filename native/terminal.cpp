@@ -3,6 +3,7 @@
 #include <poll.h>
 #include <signal.h>
 #include <string.h>
+#include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <termios.h>
 #include <unistd.h>
@@ -102,6 +103,12 @@ Result<std::optional<std::string>> readKeys(Input& input, bool& interrupted) {
 
 bool isTerminal(StandardStream stream) {
   return ::isatty(static_cast<int>(stream));
+}
+
+TerminalSize terminalSize() {
+  winsize size{};
+  if (::ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) != 0 || size.ws_col == 0 || size.ws_row == 0) return {};
+  return {size.ws_col, size.ws_row};
 }
 
 bool outputsMeet() {

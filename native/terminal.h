@@ -13,6 +13,11 @@ namespace tarv::native {
 enum class StandardStream : std::uint8_t { input, output, errorOutput };
 
 bool isTerminal(StandardStream stream);
+struct TerminalSize {
+  std::uint16_t columns = 80, rows = 24;
+};
+// Of standard output's terminal, as it is now.
+TerminalSize terminalSize();
 // Whether standard output and standard error go to one place: a terminal, or a log of both.
 bool outputsMeet();
 

@@ -79,11 +79,14 @@ for (const kind of ['RGI_Emoji_Flag', 'RGI_Emoji_Modifier', 'RGI_Emoji_Tag', 'RG
   sequences.push(...[...await unicode(`Sequence_Property/${kind}_Sequence/index.mjs`)].map(points));
 }
 const { states, steps } = automaton(sequences);
+const marks = await Promise.all(
+    ['Punctuation', 'Symbol'].map((kind) => unicode(`General_Category/${kind}/code-points.mjs`)));
 
 console.log('// Written by tools/unicode-tables.mjs from Unicode 17.0.');
 const range = ([first, last]) => `{${hex(first)}, ${hex(last)}}`;
 print('Two columns: East Asian Width W and F, and emoji shown as such.', 'wideRanges', 'Range', wide.map(range));
 print('Symbols that U+FE0F turns into emoji.', 'textualEmoji', 'Range', textual.map(range));
+print('Categories P and S.', 'punctuation', 'Range', merged(marks.flat().map((p) => [p, p])).map(range));
 print('Sequences shown as one emoji. Of each state: its first step, their number, whether one may end here. The last one is ' +
       'the start.', 'sequenceStates', 'SequenceState', states);
 print('First code point, how many follow it, next state.', 'sequenceSteps', 'SequenceStep', steps);

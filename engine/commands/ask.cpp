@@ -115,15 +115,17 @@ Result<int> runAsk(const CommandCall& call) {
   if (!options) return reportMistake(call, options.error());
 
   using native::StandardStream;
+  const bool outIsTerminal = native::isTerminal(StandardStream::output);
   CancelSource cancel;
   AskOutput output({.out = call.out,
                     .err = call.err,
                     .format = options->format,
                     .quiet = options->quiet,
-                    .outIsTerminal = native::isTerminal(StandardStream::output),
+                    .outIsTerminal = outIsTerminal,
                     .errIsTerminal = native::isTerminal(StandardStream::errorOutput),
                     .together = native::outputsMeet(),
                     .colors = showsColors(*options),
+                    .rendersAnswers = outIsTerminal && env::get("TERM").value_or("dumb") != "dumb",
                     .onLost = [&cancel] { cancel.cancel(); }});
   AskResult result;
   const int signal = TRY(runToEnd(*options, call.flags, output, cancel, result));

@@ -8,6 +8,8 @@
 #include "engine/base/text/utf8.h"
 #include "engine/conversation/recovery_notice.h"
 #include "engine/sessions/stored_values.h"
+#include "engine/terminal/themes/terminal_mode.h"
+#include "engine/terminal/themes/theme_choice.h"
 
 namespace tarv {
 namespace {
@@ -67,6 +69,7 @@ void AskOutput::answer(const AssistantOutput& output) {
   switch (output.kind) {
     case Kind::started:
       writeHeld();
+      if (!output.continues) finishRendering();
       separatorDue_ = !output.continues && !text::trim(answer_).empty();
       answerStart_ = answer_.size();
       return;
@@ -74,11 +77,13 @@ void AskOutput::answer(const AssistantOutput& output) {
     case Kind::savedReply:
       return showAnswer(output.text);
     case Kind::answerBreak:
+      finishRendering();
       if (!answerOpen_) return;
       showOut("\n");
       ++brokenLines_;
       return writeHeld();
     case Kind::restarted:
+      finishRendering();
       if (holdsAnswers()) answerOpen_ = false;
       held_.clear();
       if (answerOpen_) showOut("\n");
@@ -97,7 +102,7 @@ void AskOutput::answer(const AssistantOutput& output) {
   }
 }
 
-// Each answer of a run stands in a paragraph of its own. LATER: a terminal gets it rendered.
+// Each answer of a run stands in a paragraph of its own.
 void AskOutput::showAnswer(std::string_view text) {
   if (text.empty()) return;
   if (separatorDue_ && text.find_first_not_of("\r\n") != text.npos) {
@@ -105,10 +110,12 @@ void AskOutput::showAnswer(std::string_view text) {
     const std::size_t given = lineFeedsAtEnd(answer_) + lineFeedsAtStart(text);
     const std::size_t missing = given < 2 ? 2 - given : 0;
     answer_.append(missing, '\n');
-    showOut(std::string_view("\n\n").substr(0, missing - std::min(missing, brokenLines_)));
+    if (!setup_.rendersAnswers)
+      showOut(std::string_view("\n\n").substr(0, missing - std::min(missing, brokenLines_)));
   }
   brokenLines_ = 0;
   answer_ += text;
+  if (setup_.rendersAnswers) return render(text);
   showOut(setup_.outIsTerminal ? answerText_.take(text) : std::string(text));
 }
 
@@ -119,12 +126,29 @@ void AskOutput::showOut(std::string_view text) {
   answerOpen_ = !text.ends_with('\n');
 }
 
+void AskOutput::render(std::string_view text) {
+  if (!showsProgress()) return;
+  if (!view_)
+    view_.emplace(setup_.colors ? terminal::activeTheme(theme_) : terminal::colorlessTheme(),
+                  setup_.colors && terminal::showsHyperlinks());
+  if (errorOpen_ && setup_.together) writeErr("\n");
+  writeOut(view_->write(text, native::terminalSize()));
+  answerOpen_ = true;
+}
+
+void AskOutput::finishRendering() {
+  if (!view_) return;
+  writeOut(view_->finish(native::terminalSize()));
+  answerOpen_ = false;
+}
+
 void AskOutput::writeHeld() {
   if (!held_.empty()) writeOut(std::exchange(held_, {}));
 }
 
 void AskOutput::endAnswer() {
   const std::lock_guard lock(mutex_);
+  finishRendering();
   if (answerOpen_) showOut("\n");
   writeHeld();
   if (errorOpen_) writeErr("\n");
@@ -263,6 +287,7 @@ void AskOutput::closeLine() {
   if (!errorOpen_ && !answer) return;
   if (answer) {
     answerOpen_ = false;
+    if (view_) return writeOut(view_->makeRoom(native::terminalSize()));
     ++brokenLines_;
   }
   writeErr("\n");
@@ -273,6 +298,7 @@ void AskOutput::writeJson(std::string_view line) {
 }
 
 void AskOutput::writeOut(std::string_view text) {
+  if (text.empty()) return;
   if (const auto written = setup_.out.write(text); !written) lose(written.error());
 }
 

@@ -10,6 +10,7 @@
 #include "engine/base/system/output.h"
 #include "engine/commands/ask_options.h"
 #include "engine/commands/ask_result.h"
+#include "engine/terminal/markdown/answer_view.h"
 
 namespace tarv {
 
@@ -24,6 +25,7 @@ class AskOutput {
     bool errIsTerminal = false;
     bool together = false;  // one reader sees both: what one of them leaves open, the other has to close
     bool colors = false;    // on a terminal
+    bool rendersAnswers = false;   // else their Markdown is shown as it is
     std::function<void()> onLost;  // nobody reads any more: the run may end
   };
   explicit AskOutput(Setup setup) : setup_(std::move(setup)) {}
@@ -31,6 +33,9 @@ class AskOutput {
   bool tells(AskFormat format) const { return setup_.format == format; }
   // Whether people follow the run: they see the answer as it comes, and what the tools do.
   bool showsProgress() const { return setup_.format == AskFormat::text && !setup_.quiet; }
+
+  // The `theme` setting.
+  void useTheme(std::optional<std::string> theme) { theme_ = std::move(theme); }
 
   void answer(const AssistantOutput& output);
   void endAnswer();
@@ -79,6 +84,8 @@ class AskOutput {
   void lose(Error error);
   void showAnswer(std::string_view text);
   void showOut(std::string_view text);
+  void render(std::string_view text);
+  void finishRendering();
   void writeHeld();
   void writeLine(std::string_view text);
   void keepNotice(std::string_view topic, std::string_view tone, std::string text);
@@ -95,6 +102,9 @@ class AskOutput {
   // Into a file goes what the model has said to its end, and nothing of an answer that it begins anew.
   bool holdsAnswers() const { return !setup_.outIsTerminal && !setup_.together; }
   std::string held_;
+
+  std::optional<std::string> theme_;
+  std::optional<terminal::AnswerView> view_;  // once there is an answer to be rendered
 
   ScreenText answerText_, toolText_;
   bool answerOpen_ = false;  // standard output stands within a line

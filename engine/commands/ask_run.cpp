@@ -128,6 +128,7 @@ Result<> AskRun::loadSettings() {
     return fail(loaded.error());
   }
   base_.settings = std::move(*loaded);
+  output_.useTheme(base_.settings.theme);
   TRY(base_.openProvider());
   // A resumed session may stand elsewhere; the flags mean the folder that the user is in.
   const std::string here = fs::realPath(".").value_or(base_.settings.workspace);

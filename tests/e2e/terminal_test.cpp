@@ -94,5 +94,16 @@ TEST(AskAtTerminal, ColorsAreForTerminalsThatShowThem) {
   }
 }
 
+TEST(AskAtTerminal, AnswersAreRenderedWhereTheTerminalCan) {
+  for (const auto& [kind, shown] :
+       {std::pair{"xterm", "A \x1b[1mword\x1b[22m.\r\n"}, std::pair{"dumb", "A **word**.\r\n"}}) {
+    ScriptedModel model({say("A **word**.")});
+    Tarv tarv;
+    tarv.useModel(model);
+    tarv.environment["TERM"] = kind;
+    EXPECT_EQ(askedAtTerminal(tarv, "", "ask hi"), shown);
+  }
+}
+
 }  // namespace
 }  // namespace tarv::test::e2e

@@ -55,6 +55,10 @@ bool isZeroWidthCodepoint(char32_t point) {
   return isIn(zeroWidth, point);
 }
 
+bool isPunctuation(char32_t point) {
+  return isIn(punctuation, point);
+}
+
 int codepointWidth(char32_t point) {
   if (point < 0x20 || (point >= 0x7f && point < 0xa0)) return 0;
   if (point < 0x300) return 1;

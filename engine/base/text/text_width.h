@@ -14,6 +14,8 @@ DisplayUnit nextGraphemeWidth(std::string_view text, std::size_t position);
 
 int codepointWidth(char32_t point);
 bool isZeroWidthCodepoint(char32_t point);
+// Whether it is a punctuation mark or a symbol, in any script.
+bool isPunctuation(char32_t point);
 
 // Colours and links in the text take no columns.
 std::size_t displayWidth(std::string_view text);

@@ -1,0 +1,32 @@
+#include "engine/terminal/markdown/answer_view.h"
+
+namespace tarv::terminal {
+
+std::string AnswerView::write(std::string_view text, native::TerminalSize screen) {
+  std::string settled;
+  if (!inAnswer_) {
+    text.remove_prefix(std::min(text.find_first_not_of("\r\n"), text.size()));
+    if (text.empty()) return {};
+    inAnswer_ = true;
+    if (std::exchange(hasAnswers_, true)) settled = "\n";
+  }
+  stream_.feed(settled, text);
+  if (settled.empty() && !stream_.previewChanges() && !hidden_) return {};
+  hidden_ = false;
+  return live_.show(settled, stream_.preview(), screen);
+}
+
+std::string AnswerView::finish(native::TerminalSize screen) {
+  if (!std::exchange(inAnswer_, false)) return {};
+  std::string rest;
+  stream_.finish(rest);
+  hidden_ = false;
+  return live_.show(rest, {}, screen);
+}
+
+std::string AnswerView::makeRoom(native::TerminalSize screen) {
+  hidden_ = true;
+  return live_.show({}, {}, screen);
+}
+
+}  // namespace tarv::terminal

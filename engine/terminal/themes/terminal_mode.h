@@ -1,0 +1,13 @@
+// What the environment tells of the terminal.
+#pragma once
+
+#include <optional>
+
+namespace tarv::terminal {
+
+// Whether its background is light, where COLORFGBG says so.
+std::optional<bool> isLightTerminal();
+// Whether it makes links of the sequences for them. Others would show the text of a link without its address.
+bool showsHyperlinks();
+
+}  // namespace tarv::terminal
