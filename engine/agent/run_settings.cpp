@@ -10,6 +10,7 @@
 #include "engine/base/system/env.h"
 #include "engine/config/connections/models.h"
 #include "engine/config/settings/env.h"
+#include "engine/mods/profiles/find.h"
 
 namespace tarv {
 namespace {
@@ -33,8 +34,9 @@ std::optional<T> valid(Result<std::optional<T>> reading) {
 void applyOptions(LoadedSettings& out, const Settings& settings, const RunRequest& request,
                   std::optional<bool> ultrafastOverride) {
   static_cast<PlainSettings&>(out) = settings;
+  const Profile profile = out.profile.value_or(Profile());
   choose(out.permissionMode, request.permissionMode, valid(settings::envPermissionMode()),
-         settings.permissionMode);
+         profile.permissionMode, settings.permissionMode);
   out.maxAgentSteps = request.maxAgentSteps;
   choose(out.maxAgentSteps, request.overrides.maxAgentSteps, valid(settings::envMaxAgentSteps()),
          settings.maxAgentSteps);
@@ -42,7 +44,7 @@ void applyOptions(LoadedSettings& out, const Settings& settings, const RunReques
          valid(settings::envAutoCompactPercent()), settings.autoCompactPercent);
   choose(out.maxToolResultBytes, settings.maxToolResultBytes);
   out.fullAccessConfirmed = settings.yoloAcknowledged;
-  choose(out.effort, request.effort, settings.effort);
+  choose(out.effort, request.effort, profile.effort, settings.effort);
   out.fastMode = request.fastMode.value_or(settings.fastMode);
   choose(out.ultrafastMode, request.ultrafastMode, ultrafastOverride, settings.ultrafastMode.chosen);
   choose(out.providerOrder, request.providerOrder, settings.providerOrder);
@@ -92,7 +94,9 @@ Result<> chooseModel(LoadedSettings& out, const SettingsLoadResult& loaded, cons
     out.modelSource = ProvenanceLayer::environment;
     return {};
   }
-  if (saved) {
+  if (out.profile && out.profile->model) {
+    out.model.model = *out.profile->model;
+  } else if (saved) {
     out.model.model = *saved;
     out.modelSource = loaded.provenance.ofModel(base::providerName(out.model.provider));
   } else if (request.needsModel) {
@@ -101,10 +105,23 @@ Result<> chooseModel(LoadedSettings& out, const SettingsLoadResult& loaded, cons
   return {};
 }
 
+Result<> chooseProfile(LoadedSettings& out, const RunRequest& request) {
+  if (!request.profile) return {};
+  auto profile = profiles::load(profiles::sourcesOf(out.userHome, out.workspace), *request.profile);
+  if (!profile) {
+    if (request.problem) *request.problem = std::move(profile.error().text);
+    return fail(profile.error().code);
+  }
+  out.limits.add(*profile);
+  out.profile = std::move(*profile);
+  return {};
+}
+
 Result<LoadedSettings> load(const RunRequest& request, SettingsLoadResult& loaded) {
   LoadedSettings out;
   out.workspace = TRY(fs::realPath(request.workspace));
   out.userHome = env::homeDir();
+  TRY(chooseProfile(out, request));
   const bool needsProvider = request.needsModel || request.needsCredential;
   loaded = TRY(settings::parseSettings({.userHome = out.userHome,
                                         .workspace = out.workspace,
@@ -114,8 +131,7 @@ Result<LoadedSettings> load(const RunRequest& request, SettingsLoadResult& loade
   out.model.provider = request.provider ? TRY(loaded.resolveProvider(*request.provider)) : loaded.provider();
   if (const ConfiguredProvider* connection = loaded.connectionOf(out.model.provider))
     out.connection = *connection;
-  if (needsProvider && goesAstray(out, loaded.notices))
-    return fail(Error::RefusedConfigSetting);
+  if (needsProvider && goesAstray(out, loaded.notices)) return fail(Error::RefusedConfigSetting);
   TRY(chooseModel(out, loaded, request));
   applyOptions(out, loaded.settings, request, loaded.ultrafastOverride);
   out.permissionRules = std::move(loaded.workspaceRules).value_or(std::move(loaded.globalRules));

@@ -11,6 +11,7 @@
 #include "engine/config/settings/run_flags.h"
 #include "engine/config/settings/settings.h"
 #include "engine/conversation/provider.h"
+#include "engine/mods/profiles/limits.h"
 
 namespace tarv {
 
@@ -23,6 +24,7 @@ struct RunRequest : AgentRunFlags {
   std::uint64_t maxAgentSteps = 0;  // when neither settings nor environment say; 0: no limit
 
   std::vector<SettingsNotice>* notices = nullptr;  // takes them when the load fails
+  std::string* problem = nullptr;                  // takes the words of an error that has some of its own
 
   bool needsModel = true;       // else a run without one has an empty model id
   bool offline = false;         // no credential is renewed over the network
@@ -52,6 +54,9 @@ struct LoadedSettings : PlainSettings {
   bool providerStrict = false;
   FirstCallToolChoice firstCallToolChoice = FirstCallToolChoice::automatic;
 
+  std::optional<Profile> profile;  // that the user has chosen
+  profiles::Limits limits;         // of the profile, and of those of the agents that started this one
+
   PermissionMode permissionMode = PermissionMode::automatic;
   bool fullAccessConfirmed = false;
   std::vector<PermissionRule>
@@ -74,7 +79,8 @@ struct LoadedSettings : PlainSettings {
 
 namespace run {
 
-// Errors: those of parseSettings, resolveStartModel and resolveCredential; a missing credential is none.
+// Errors: those of parseSettings, profiles::load, resolveStartModel and resolveCredential; a missing
+// credential is none.
 Result<LoadedSettings> loadCommandSettings(const RunRequest& request);
 // TurnHost::refreshCredential for a run with these settings, which keep what it finds: the user's
 // environment, a sign-in elsewhere or the provider may have another secret by now. Nothing when there is

@@ -20,8 +20,9 @@ constexpr CommandSpec commands[] = {
         .usage =
             "ask [--permission-mode <mode>|--ask|--auto|--full-access] [--provider <name>] [--model <id>] "
             "[--effort <level>] [--fast|--no-fast] [--ultrafast|--no-ultrafast] [--provider-order <a,b,...>] "
-            "[--provider-strict|--no-provider-strict] [--image PATH] [--system TEXT] [--json] "
-            "[--stream-events] [--quiet] [--prompt-permissions] [--timeout <seconds>] [--config <key=value>] "
+            "[--provider-strict|--no-provider-strict] [--image PATH] [--system TEXT] "
+            "[--profile <name>] [--json] [--stream-events] [--quiet] [--prompt-permissions] [--timeout "
+            "<seconds>] [--config <key=value>] "
             "[--no-save] [--no-color] [--resume <last|<id>|<folder>>] [--] <prompt>",
         .summary = "Run one noninteractive request",
         .flags = askFlags,
@@ -53,7 +54,8 @@ constexpr CommandSpec commands[] = {
         .name = "acp",
         .usage =
             "acp [--permission-mode <mode>|--ask|--auto|--full-access] [--provider <name>] [--model <id>] "
-            "[--effort <level>] [--fast|--no-fast] [--ultrafast|--no-ultrafast] [--log-file <path>]",
+            "[--effort <level>] [--fast|--no-fast] [--ultrafast|--no-ultrafast] [--profile <name>] "
+            "[--log-file <path>]",
         .summary = "Start an ACP server over stdio",
         .flags = acpFlags,
     },

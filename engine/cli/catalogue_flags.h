@@ -50,6 +50,9 @@ constexpr auto askFlags =
     std::to_array<args::FlagSpec>({
         {"--image PATH", "Attach an image file; repeat for multiple images"},
         {"--system TEXT", "Replace the built-in system prompt for this request"},
+        {"--profile <name>",
+         "Run this request in an agent profile from ~/.tarv/agents, an enabled mod, or the repository's "
+         ".tarv/agents"},
         jsonFlag,
         {"--stream-events", "Stream JSON Lines lifecycle events on stdout as they happen"},
         {"--quiet", "Suppress assistant output"},
@@ -87,6 +90,9 @@ constexpr auto acpFlags = std::to_array<args::FlagSpec>({
     {"--no-fast", "Disable Fast mode for sessions this server starts"},
     {"--ultrafast", "Request Ultrafast mode for sessions this server starts when the model supports it"},
     {"--no-ultrafast", "Disable Ultrafast mode for sessions this server starts"},
+    {"--profile <name>",
+     "Run the sessions this server starts in an agent profile from ~/.tarv/agents, an enabled mod, or the "
+     "repository's .tarv/agents"},
     {"--log-file <path>", "Write ACP logs to a file"},
 });
 

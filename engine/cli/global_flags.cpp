@@ -11,14 +11,6 @@
 namespace tarv::cli {
 namespace {
 
-constexpr std::size_t longestProfileName = 64;
-
-bool isProfileName(std::string_view name) {
-  return name.size() <= longestProfileName && std::ranges::all_of(name, [](char c) {
-           return text::isLower(c) || text::isDigit(c) || c == '_' || c == '-';
-         });
-}
-
 // A descriptor that a shell has not already used for something else.
 std::optional<std::int32_t> parseKeyFd(std::string_view text) {
   if (text.starts_with('+')) text.remove_prefix(1);
@@ -38,10 +30,6 @@ Result<> apply(GlobalFlags& flags, const args::Arg& arg) {
     flags.addDirs.emplace_back(arg.text);
   } else if (arg.is("--no-additional-dirs")) {
     flags.noAdditionalDirs = true;
-  } else if (arg.is("--profile")) {
-    if (arg.text.empty()) return fail(Error::MissingProfileValue);
-    if (!isProfileName(arg.text)) return fail(Error::InvalidProfileName);
-    flags.profile = arg.text;
   } else if (arg.is("--instances")) {
     const auto count = values::parseWholeNumber(arg.text);
     if (!count || *count == 0) return fail(Error::InvalidInstancesValue);
@@ -134,10 +122,6 @@ std::string launchOptionMessage(Error error) {
       return "--model requires a model id";
     case Error::InvalidEffortValue:
       return "--effort value is not a valid reasoning effort";
-    case Error::MissingProfileValue:
-      return "--profile requires a profile name";
-    case Error::InvalidProfileName:
-      return "--profile names use lowercase letters, digits, '-', or '_'";
     case Error::InvalidInstancesValue:
       return "--instances takes a whole number of at least 1";
     case Error::MissingControlDirValue:

@@ -25,7 +25,7 @@ TEST(GlobalFlags, TheLastOneWinsAndListsGrow) {
   EXPECT_EQ(flags.contextLimits[0].value, 1000u);
   EXPECT_TRUE(flags.contextLimits[1].off);
   EXPECT_EQ(flags.instances, 1000u);
-  EXPECT_EQ(flags.profile, "my-agent_2");
+  EXPECT_EQ(flags.run.profile, "my-agent_2");
   EXPECT_EQ(flags.run.providerOrder, (std::vector<std::string>{"a", "b", "c"}));
   EXPECT_EQ(flags.run.providerStrict, false);
 }

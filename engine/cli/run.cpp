@@ -2,10 +2,14 @@
 
 #include <fmt/format.h>
 
+#include "engine/base/files/paths.h"
+#include "engine/base/system/env.h"
+#include "engine/base/text/display_text.h"
 #include "engine/base/version.h"
 #include "engine/cli/global_flags.h"
 #include "engine/cli/help.h"
 #include "engine/cli/parse.h"
+#include "engine/mods/profiles/find.h"
 
 namespace tarv::cli {
 namespace {
@@ -46,7 +50,12 @@ std::string refuseFlags(Command command, const GlobalFlags& flags) {
     return "--add-dir and --no-additional-dirs are only supported for interactive, resume, ask, ACP, PR, and "
            "issue launches";
   }
-  if (flags.profile) return "--profile applies to interactive sessions";
+  if (flags.run.profile) {
+    if (command != Command::ask && command != Command::acp)
+      return "--profile applies to interactive sessions";
+    return fmt::format("put agent-run flags after the command, as in tarv {} --profile <name>",
+                       specOf(command).name);
+  }
   const std::string_view flag = findAgentRunFlag(flags);
   if (!flag.empty() && !(command == Command::acp && isServerSpeed(flags))) {
     const bool takesFlag = command != Command::acp || (!flags.run.providerOrder && !flags.run.providerStrict);
@@ -117,7 +126,17 @@ Result<Outcome> runCommandLine(args::Args args, output::Sink& out, output::Sink&
   if (const auto* command = std::get_if<CommandRun>(&line)) return Outcome{TRY(run(*command, out, err))};
   if (const auto* launch = std::get_if<Launch>(&line)) {
     TRY(warnOfOlderWords(launch->flags, err));
-    // LATER: an interactive session also checks its profile and the folder to resume; there is none here yet.
+    if (launch->flags.run.profile) {
+      const auto here = fs::realPath(".");
+      const auto profile =
+          profiles::load(profiles::sourcesOf(env::homeDir(), here ? std::optional(*here) : std::nullopt),
+                         *launch->flags.run.profile);
+      if (!profile) {
+        TRY(err.write(fmt::format("tarv: {}\n", text::sanitized(profile.error().text))));
+        return Outcome{commands::failed};
+      }
+    }
+    // LATER: an interactive session also checks the folder to resume; there is none here yet.
     return Outcome{.launch = true};
   }
   TRY(err.write(std::get<UsageError>(line).message));

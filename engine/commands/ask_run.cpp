@@ -49,7 +49,7 @@ std::string_view severityOf(SettingsNoticeKind kind) {
 Result<> AskRun::run(AskResult& result) {
   TRY(attachImages(result));
   if (options_.resume) TRY(session_.resume(*options_.resume));
-  TRY(loadSettings());
+  TRY(loadSettings(result));
   result.model = base_.settings.model.model;
   result.provider = base::providerName(base_.settings.model.provider);
   TRY(tellNotices());
@@ -109,7 +109,7 @@ Result<> AskRun::attachImages(AskResult& result) {
   return {};
 }
 
-Result<> AskRun::loadSettings() {
+Result<> AskRun::loadSettings(AskResult& result) {
   RunRequest request;
   static_cast<AgentRunFlags&>(request) = options_.run;
   request.contextLimits = flags_.contextLimits;
@@ -122,9 +122,15 @@ Result<> AskRun::loadSettings() {
   }
   std::vector<SettingsNotice> notices;
   request.notices = &notices;
+  std::string problem;
+  request.problem = &problem;
   auto loaded = run::loadCommandSettings(request);
   if (!loaded) {
     tellSettings(notices);  // they may name the cause
+    if (!problem.empty()) {
+      output_.failure(text::sanitized(problem));
+      result.error = errorName(loaded.error());
+    }
     return fail(loaded.error());
   }
   base_.settings = std::move(*loaded);
@@ -161,6 +167,13 @@ Result<> AskRun::tellNotices() {
     if (!saved) {
       output_.line(
           fmt::format("tarv ask: failed to save full access acknowledgment: {}", errorName(saved.error())));
+    }
+  }
+  if (const auto& profile = base_.settings.profile) {
+    for (const std::string& key : profile->ignoredKeys) {
+      output_.line(fmt::format("tarv ask: note: profile '{}': tarv ignores its \"{}\"{}", profile->name,
+                               text::sanitized(key),
+                               key == "permission_mode" ? ", which only your own profiles may set" : ""));
     }
   }
   const std::string placement = toolPlacement::olderWordsText(options_.toolPlacements);

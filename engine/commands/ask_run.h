@@ -23,7 +23,7 @@ class AskRun {
 
  private:
   Result<> attachImages(AskResult& result);
-  Result<> loadSettings();
+  Result<> loadSettings(AskResult& result);
   Result<> tellNotices();
   void tellSettings(const std::vector<SettingsNotice>& notices);
   Result<> checkModel(AskResult& result);

@@ -19,7 +19,6 @@ struct GlobalFlags {
   std::vector<ToolPlacementArgument> toolPlacements;
   std::vector<std::string> addDirs;  // as given
   bool noAdditionalDirs = false;
-  std::optional<std::string> profile;
   std::optional<std::uint64_t> instances;
   std::optional<std::string> controlDir;
   std::optional<std::int32_t> controlKeyFd;

@@ -91,6 +91,9 @@ void RunMcp::readConfiguration() {
   McpConfig config = mcp_config::load(
       {.userHome = base_.settings.userHome, .workspace = base_.settings.workspace, .requested = requested_});
   for (const std::string& note : config.notes) log::trace("mcp", "event=configuration note={}", note);
+  std::erase_if(config.servers, [&](const McpServerConfig& server) {
+    return !base_.settings.limits.allowsServer(server.name);
+  });
   manager_.use(std::move(config.servers));
 }
 

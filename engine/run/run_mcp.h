@@ -23,6 +23,9 @@ class RunMcp final : public McpToolbox {
   void readConfiguration();
 
   McpManager& manager() { return manager_; }
+  // For the servers of a subagent that is left only some of them.
+  const std::vector<McpServerConfig>& requested() const { return requested_; }
+  McpQuestions* questions() const { return questions_; }
   // A tool that a server has listed before; starts none.
   std::optional<McpManager::Found> known(std::string_view modelName) const;
   // "Everything to echo", of such a tool.

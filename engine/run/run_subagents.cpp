@@ -6,6 +6,7 @@
 #include "engine/base/text/text.h"
 #include "engine/config/values/value_words.h"
 #include "engine/conversation/images.h"
+#include "engine/mods/profiles/find.h"
 #include "engine/run/subagent_conversation.h"
 #include "engine/sessions/log_load.h"
 #include "engine/sessions/store.h"
@@ -144,40 +145,48 @@ std::string RunSubagents::userRequests() const {
   return userRequests_;
 }
 
-std::expected<SessionBinding, ToolOutput> RunSubagents::choose(const SubagentRequest& request) {
+std::expected<SubagentChoice, ToolOutput> RunSubagents::choose(const SubagentRequest& request) {
   const std::lock_guard lock(mutex_);
   userRequests_ = lead_.tools.reviewer().userRequests();
-  // LATER: agent profiles; all subagents start in the main one.
-  if (request.profile && *request.profile != "main") {
-    return std::unexpected(agentsTool::refusal(
-        "profile_unavailable",
-        fmt::format("There is no agent profile \"{}\". Send the message again without profile.",
-                    *request.profile)));
+  const LoadedSettings& settings = lead_.base.settings;
+  SubagentChoice choice{.binding = lead_.base.binding()};
+  if (request.profile) {
+    auto profile =
+        profiles::load(profiles::sourcesOf(settings.userHome, settings.workspace), *request.profile);
+    if (!profile)
+      return std::unexpected(agentsTool::refusal("profile_unavailable", std::move(profile.error().text)));
+    choice.profile = std::move(*profile);
   }
-  SessionBinding binding = lead_.base.binding();
-  if (request.effort) binding.effort = *base::parseAutoOrName(*request.effort);
-  if (!request.model) return binding;
-  binding.model.model = *request.model;
+  const Profile profile = choice.profile.value_or(Profile());
+  if (profile.effort) choice.binding.effort = *profile.effort;
+  if (request.effort) choice.binding.effort = *base::parseAutoOrName(*request.effort);
+  if (const auto& model = request.model ? request.model : profile.model) {
+    auto found = modelCalled(*model);
+    if (!found) return std::unexpected(std::move(found.error()));
+    choice.binding.model.model = std::move(*found);
+  }
+  return choice;
+}
+
+// The model's id; a refusal when the name stands for several or for none.
+std::expected<std::string, ToolOutput> RunSubagents::modelCalled(const std::string& name) const {
   const std::vector<ModelEntry>& models = lead_.base.catalog.models();
-  if (!lead_.base.listsModels() || models.empty()) return binding;
-  const std::vector<std::string> found = modelsCalled(models, *request.model);
-  if (found.size() == 1) {
-    binding.model.model = found[0];
-    return binding;
-  }
+  if (!lead_.base.listsModels() || models.empty()) return name;
+  const std::vector<std::string> found = modelsCalled(models, name);
+  if (found.size() == 1) return found[0];
   if (!found.empty()) {
     return std::unexpected(agentsTool::refusal(
         "ambiguous_model",
         fmt::format("model override '{}' matches multiple catalog models: {}. Retry with an exact catalog "
                     "model ID from `tarv models ls --json`.",
-                    *request.model, fmt::join(found, ", "))));
+                    name, fmt::join(found, ", "))));
   }
-  const std::vector<std::string> like = modelsLike(models, *request.model);
+  const std::vector<std::string> like = modelsLike(models, name);
   return std::unexpected(agentsTool::refusal(
       "unknown_model",
       fmt::format("unknown model override '{}'{} Run `tarv models ls --json` to list the exact IDs, or omit "
                   "model to inherit the parent's model.",
-                  *request.model,
+                  name,
                   like.empty() ? std::string("; no catalog model names match it.")
                                : fmt::format(". Closest catalog matches: {}.", fmt::join(like, ", ")))));
 }

@@ -29,7 +29,8 @@ class RunSubagents final : public SubagentHost {
 
  private:
   std::vector<ImageEntry> findImages(std::string_view text) const;
-  std::expected<SessionBinding, ToolOutput> choose(const SubagentRequest& request);
+  std::expected<SubagentChoice, ToolOutput> choose(const SubagentRequest& request);
+  std::expected<std::string, ToolOutput> modelCalled(const std::string& name) const;
 
   const PromptRun& lead_;
   AgentRuntime& runtime_;

@@ -21,12 +21,12 @@
 namespace tarv {
 
 std::vector<ToolDef> allBuiltInTools() {
-  std::vector<ToolDef> tools{toolRows::globFiles, toolRows::grepFiles, toolRows::readFile,
-                             toolRows::writeFile, toolRows::editFile,  web::toolRow,
+  std::vector<ToolDef> tools{toolRows::globFiles, toolRows::grepFiles,     toolRows::readFile,
+                             toolRows::writeFile, toolRows::editFile,      web::toolRow,
                              shell::toolRow(),    toolRows::readToolResult};
   std::ranges::copy(code_tools::rows, std::back_inserter(tools));
-  for (const ToolDef& tool : {toolRows::folderTree, toolRows::subagent, toolRows::question, toolRows::toolbox,
-                              monitors::toolRow})
+  for (const ToolDef& tool :
+       {toolRows::folderTree, toolRows::subagent, toolRows::question, toolRows::toolbox, monitors::toolRow})
     tools.push_back(tool);
   return tools;
 }
@@ -38,10 +38,11 @@ std::vector<ToolDef> toolsFor(const RunTools::Setup& setup) {
   const bool leads = setup.agentName.empty();
   std::vector<ToolDef> tools = allBuiltInTools();
   std::erase_if(tools, [&](const ToolDef& tool) {
-    if (tool.text == toolRows::readToolResult.text) return !setup.session;
-    if (tool.text == toolRows::subagent.text) return !setup.session || !leads;
-    if (tool.text == monitors::toolRow.text) return !setup.base.settings.experimentalMonitor || !leads;
-    return false;
+    if (tool.text == toolRows::readToolResult.text) return !setup.session;  // what other tools give
+    if (tool.text == toolRows::subagent.text && (!setup.session || !leads)) return true;
+    if (tool.text == monitors::toolRow.text && (!setup.base.settings.experimentalMonitor || !leads))
+      return true;
+    return !setup.base.settings.limits.allowsTool(tool.name());
   });
   std::erase_if(tools, [&](const ToolDef& tool) { return ToolDef::find(setup.hostTools, tool.name()); });
   if (leads) std::ranges::copy(setup.hostTools, std::back_inserter(tools));
@@ -101,7 +102,10 @@ RunTools::RunTools(const Setup& setup)
   mcpCalls_ = std::make_unique<McpCalls>(*mcp_, tools_, [this](const ToolCall& call) {
     return permissions_.decideCall(call, permissionMode());
   });
-  context_.commandAccess = [this] { return hasMcpServers() ? mcpCalls_->admit() : nullptr; };
+  context_.commandAccess = [this] {
+    const bool may = hasMcpServers() && base_.settings.limits.allowsTool("toolbox");
+    return may ? mcpCalls_->admit() : nullptr;
+  };
   if (sessions::Session* session = setup.session) {
     context_.sessionId = session->id();
     context_.sessionFolder = session->toolFolder();

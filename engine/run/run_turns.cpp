@@ -10,6 +10,8 @@
 #include "engine/agent/turn/turn_start.h"
 #include "engine/base/system/env.h"
 #include "engine/config/values/value_words.h"
+#include "engine/mods/profiles/find.h"
+#include "engine/mods/profiles/guide.h"
 #include "engine/monitors/monitors.h"
 #include "engine/run/run_facts.h"
 #include "engine/run/run_hooks.h"
@@ -68,12 +70,26 @@ class Recorder final : public RunRecorder {
   sessions::HistoryPosition gone_;  // what compactions have taken of the turn
 };
 
+// `--system` stands above what a profile says in place of the built-in prompt.
+std::string withProfile(const PromptRun& run, std::string base) {
+  const auto& profile = run.base.settings.profile;
+  if (!profile || run.subagent || (run.system && profile->replacesPrompt)) return base;
+  return profiles::promptFor(*profile, base);
+}
+
 std::vector<std::string> instructions(const PromptRun& run, const UserInput& prompt) {
   const bool tiny = run.base.settings.model.model == "apple-on-device";  // the whole prompt leaves it no room
-  std::vector<std::string> texts{run.system ? std::string(*run.system)
-                                 : tiny ? "Answer directly. Use tools for requested changes. Stop when done."
-                                        : std::string(prompts::systemPrompt())};
+  std::vector<std::string> texts{
+      withProfile(run, run.system ? std::string(*run.system)
+                       : tiny     ? "Answer directly. Use tools for requested changes. Stop when done."
+                                  : std::string(prompts::systemPrompt()))};
   ProjectInstructions rules = run.tools.beginTurn(run.history, prompt);
+  if (ToolDef::find(run.tools.offered(), "subagent") && !run.subagent) {
+    const LoadedSettings& settings = run.base.settings;
+    std::string guide =
+        profiles::guide(profiles::list(profiles::sourcesOf(settings.userHome, settings.workspace)));
+    if (!guide.empty()) texts.push_back(std::move(guide));
+  }
   for (const std::string& notice : rules.notices) run.view.notice(notice, NoticeLevel::info, true);
   if (!rules.text.empty()) texts.push_back(std::move(rules.text));
   if (run.base.hooks && run.session) {

@@ -9,6 +9,8 @@
 #include "engine/base/text/utf8.h"
 #include "engine/conversation/prompt_tags.h"
 #include "engine/providers/error_words.h"
+#include "engine/run/run_mcp.h"
+#include "engine/run/subagent_profile.h"
 #include "engine/sessions/store.h"
 
 namespace tarv {
@@ -137,15 +139,28 @@ SubagentRun::SubagentRun(const SubagentPlan& plan, const PromptRun& lead, const 
   base_.addedFolders = lead.base.addedFolders;
   base_.provider = lead.base.provider;
   base_.settings.reviewModel = lead.tools.reviewer().model();
-  const std::string& model = plan.binding ? plan.binding->model.model : base_.settings.model.model;
+  const std::string& model = plan.choice ? plan.choice->binding.model.model : base_.settings.model.model;
   capabilities_ = lead.base.modelInfo(model, false).value_or(base_.provider->capabilities(model));
+}
+
+profiles::Loaded<void> SubagentRun::chooseProfile() {
+  if (plan_.choice) {
+    profile_ = plan_.choice->profile;
+  } else if (plan_.profile) {
+    auto kept = subagentRun::restoreProfile(*plan_.profile, plan_.startedWith, base_.settings.userHome,
+                                            base_.settings.workspace);
+    if (!kept) return std::unexpected(std::move(kept.error()));
+    profile_ = std::move(*kept);
+  }
+  if (profile_) base_.settings.limits.add(*profile_);
+  return {};
 }
 
 Result<> SubagentRun::openSession() {
   const auto store = std::make_shared<sessions::SessionStore>(*base_.settings.userHome);
   SessionBinding binding = base_.binding();
-  if (plan_.binding) {
-    binding = *plan_.binding;
+  if (plan_.choice) {
+    binding = plan_.choice->binding;
     instructions_ = newInstructions_.value_or("");
     session_ = TRY(
         sessions::Session::create(store,
@@ -178,17 +193,31 @@ Result<> SubagentRun::prepare() {
     TRY(session_->setBinding(base_.binding(), std::exchange(newInstructions_, {})));
   }
   if (!tools_) {
-    tools_ = std::make_unique<SubagentTools>(RunTools::Setup{.base = base_,
-                                                             .session = session_.get(),
-                                                             .stored = lead_.refusals(),
-                                                             .commandLimitMs = lead_.commandLimitMs(),
-                                                             .hostTools = lead_.hostTools(),
-                                                             .agentName = plan_.name,
-                                                             .mcp = lead_.mcp()},
-                                             lead_, team_, requests_);
+    const bool ownServers = profile_ && profile_->mcpServers;  // it may not see all of its parent's
+    tools_ = std::make_unique<SubagentTools>(
+        RunTools::Setup{.base = base_,
+                        .session = session_.get(),
+                        .stored = lead_.refusals(),
+                        .commandLimitMs = lead_.commandLimitMs(),
+                        .hostTools = lead_.hostTools(),
+                        .agentName = plan_.name,
+                        .mcpServers = lead_.mcp()->requested(),
+                        .questions = lead_.mcp()->questions(),
+                        .mcp = ownServers ? nullptr : lead_.mcp()},
+        lead_, team_, requests_,
+        profile_ ? profile_->permissionMode.value_or(PermissionMode::fullAccess)
+                 : PermissionMode::fullAccess);
     tools_->useSubagents(&mail_);
   }
   return {};
+}
+
+// Without what the profile of its parent says, unless it is to be a copy.
+std::string SubagentRun::ownPrompt() const {
+  const auto& parents = base_.settings.profile;
+  if (!profile_) return basePrompt_;
+  const bool copies = profile_->source == ProfileSource::builtin && profile_->name == "agent";
+  return profiles::promptFor(copies && parents ? *parents : *profile_, basePrompt_);
 }
 
 std::string SubagentRun::systemPrompt() const {
@@ -198,7 +227,7 @@ std::string SubagentRun::systemPrompt() const {
       "asks you to tell main something, call the subagent tool with action \"message\" and agent "
       "\"parent\", if you have that tool. Your questions go to main, never the user: ask_user_question "
       "sends them to it, and its answer comes back as a message.\n</subagent_role>",
-      basePrompt_, plan_.name);
+      ownPrompt(), plan_.name);
   if (!instructions_.empty()) {
     prompt += fmt::format("\n\n<subagent_instructions>\n{}\n</subagent_instructions>",
                           conversation::escapeTagOpeners(instructions_));
@@ -208,6 +237,12 @@ std::string SubagentRun::systemPrompt() const {
 
 SubagentTurn SubagentRun::runTurn(UserInput prompt, const CancelToken& cancel,
                                   std::function<Result<TakenSteering>(SteeringBoundary)> takeSteering) {
+  if (!session_) {
+    if (const auto chosen = chooseProfile(); !chosen) {
+      return {.outcome = ChildOutcome::failed,
+              .failure = failureField("profile_unavailable", chosen.error().text)};
+    }
+  }
   if (const Result<> ready = prepare(); !ready) {
     return {.outcome = ChildOutcome::failed,
             .failure = failureField("turn_open_failed", errorName(ready.error()))};

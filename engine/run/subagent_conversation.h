@@ -10,11 +10,18 @@ namespace tarv {
 // What it may not do by itself is asked of its parent.
 class SubagentTools final : public RunTools {
  public:
-  SubagentTools(const Setup& setup, RunTools& lead, const RunSubagents& team, PendingApprovals& requests)
-      : RunTools(setup), name_(setup.agentName), lead_(lead), team_(team), requests_(requests) {}
+  SubagentTools(const Setup& setup, RunTools& lead, const RunSubagents& team, PendingApprovals& requests,
+                PermissionMode mostMode)
+      : RunTools(setup),
+        name_(setup.agentName),
+        lead_(lead),
+        team_(team),
+        requests_(requests),
+        mostMode_(mostMode) {}
 
   void beginWork(const CancelToken& cancel) { cancel_ = cancel; }
-  PermissionMode permissionMode() override { return lead_.permissionMode(); }
+  // Its profile may ask for less than its parent has, never for more.
+  PermissionMode permissionMode() override { return std::min(lead_.permissionMode(), mostMode_); }
 
  private:
   Result<ApprovalDecision> ask(const ApprovalRequest& request, const ToolCall& call) override {
@@ -29,6 +36,7 @@ class SubagentTools final : public RunTools {
   RunTools& lead_;
   const RunSubagents& team_;
   PendingApprovals& requests_;
+  const PermissionMode mostMode_;
   CancelToken cancel_;
 };
 
@@ -60,8 +68,10 @@ class SubagentRun final : public SubagentConversation {
                        std::function<Result<TakenSteering>(SteeringBoundary)> takeSteering) override;
 
  private:
+  profiles::Loaded<void> chooseProfile();
   Result<> openSession();
   Result<> prepare();
+  std::string ownPrompt() const;
   std::string systemPrompt() const;
 
   const SubagentPlan plan_;
@@ -74,6 +84,7 @@ class SubagentRun final : public SubagentConversation {
   RunBase base_;
   ModelCapabilities capabilities_;
   std::string basePrompt_;
+  std::optional<Profile> profile_;
   std::string instructions_;
   std::optional<std::string> newInstructions_;
 

@@ -12,8 +12,11 @@ std::expected<LoadedSettings, RpcError> settingsFor(AcpServer& server, const std
   request.workspace = workspace;
   request.offline = true;  // the client waits; checkSignIn renews what has expired
   if (stored) request.goOnWith(*stored);
+  std::string problem;
+  request.problem = &problem;
   auto loaded = run::loadCommandSettings(request);
   if (loaded) return std::move(*loaded);
+  if (!problem.empty()) return refuse(rpc::invalidRequest, std::move(problem));
   auto words = connections::describeConfigError(loaded.error());
   if (!words) words = connections::runFailureText(loaded.error());
   if (!words) return std::unexpected(RpcError(loaded.error()));

@@ -105,13 +105,18 @@ ToolOutput SubagentActions::message(const SubagentRequest& request, const ToolCo
                    "You have no parent agent, because you are the main agent. Say it in your reply to the "
                    "user.");
   }
-  auto binding = choose_(request);
-  if (!binding) return binding.error();
-  if (request.model || request.effort) {
-    const auto own = lead_.registry.bindingOf(request.agent);
-    const SessionBinding* fixed = own && *own ? &**own : nullptr;
-    if (fixed && ((request.model && fixed->model != binding->model) ||
-                  (request.effort && fixed->effort != binding->effort))) {
+  std::optional<AgentRegistry::Kept> fixed;
+  if (request.model || request.effort || request.profile)
+    fixed = lead_.registry.choiceOf(request.agent).value_or(std::nullopt);
+  SubagentRequest wanted = request;
+  if (fixed) wanted.profile.reset();  // it has one, which may be gone from the disk
+  auto choice = choose_(wanted);
+  if (!choice) return choice.error();
+  if (fixed) {
+    const SessionBinding& binding = choice->binding;
+    if ((request.model && fixed->binding.model != binding.model) ||
+        (request.effort && fixed->binding.effort != binding.effort) ||
+        (request.profile && fixed->profile.value_or("main") != *request.profile)) {
       return refusal(
           "override_after_create",
           "model, effort and profile are fixed when a subagent is created, so this one keeps its own: send "
@@ -128,7 +133,7 @@ ToolOutput SubagentActions::message(const SubagentRequest& request, const ToolCo
                                          .images = findImages_(request.message),
                                          .instructions = request.instructions,
                                          .report = cadence,
-                                         .binding = std::move(*binding),
+                                         .choice = std::move(*choice),
                                          .fingerprint = fingerprintOf(request),
                                          .permissionMode = call.permissionMode});
   if (!sent) return sendRefusal(sent.error(), request.agent);

@@ -10,7 +10,7 @@ namespace tarv {
 
 // What a new subagent works with: the agent's own choice but for what the call names. A refusal is for the
 // model.
-using ChooseModel = std::function<std::expected<SessionBinding, ToolOutput>(const SubagentRequest& request)>;
+using ChooseModel = std::function<std::expected<SubagentChoice, ToolOutput>(const SubagentRequest& request)>;
 
 // The images of the agent's conversation that a text names: "[Image #3]".
 using FindImages = std::function<std::vector<ImageEntry>(std::string_view text)>;

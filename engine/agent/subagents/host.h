@@ -10,15 +10,24 @@
 #include "engine/conversation/provider.h"
 #include "engine/conversation/turn_events.h"
 #include "engine/conversation/usage.h"
+#include "engine/mods/profiles/profile.h"
 #include "engine/permissions/pending_approvals.h"
-#include "engine/sessions/log_record.h"
+#include "engine/sessions/children.h"
 
 namespace tarv {
 
+// What a new subagent works with, for its whole life.
+struct SubagentChoice {
+  SessionBinding binding;
+  std::optional<Profile> profile = {};
+};
+
 struct SubagentPlan {
-  std::string id;                         // of its session
-  std::string name;                       // by which its parent speaks to it
-  std::optional<SessionBinding> binding;  // of a new one; else its session knows
+  std::string id;                        // of its session
+  std::string name;                      // by which its parent speaks to it
+  std::optional<SubagentChoice> choice;  // of a new one; else its session knows, and the parent's log:
+  std::optional<std::string> profile = {};
+  std::optional<sessions::StartedWith> startedWith = {};
 };
 
 struct SubagentTurn {

@@ -66,13 +66,18 @@ Result<AgentRegistry::Sent> AgentRegistry::send(SubagentWork work) {
     tree.nodes.push_back({.id = subagents::newId(),
                           .persistent = sessions::PersistentAgent{.agent = work.agent},
                           .report = ReportCadence::final});
+    if (const auto& profile = work.choice.profile) {
+      tree.nodes.back().profile = profile->name;
+      tree.nodes.back().startedWith = subagents::startedWith(*profile);
+    }
     node = &tree.nodes.back();
   }
   if (!agent) {
     agent = agents_.emplace_back(std::make_unique<Agent>(node->id, work.agent)).get();
     const bool isNew = node->workGeneration == 0;
-    if (isNew) agent->binding = work.binding;
-    agent->conversation = host_->open({node->id, work.agent, agent->binding}, requests_);
+    if (isNew) agent->choice = work.choice;
+    agent->conversation =
+        host_->open({node->id, work.agent, agent->choice, node->profile, node->startedWith}, requests_);
   }
   if (work.instructions) agent->conversation->instruct(std::move(*work.instructions));
   if (work.report) node->report = work.report;
@@ -178,15 +183,15 @@ Result<std::vector<SubagentState>> AgentRegistry::list() const {
   return states;
 }
 
-Result<std::optional<SessionBinding>> AgentRegistry::bindingOf(std::string_view name) const {
+Result<std::optional<AgentRegistry::Kept>> AgentRegistry::choiceOf(std::string_view name) const {
   const std::lock_guard lock(mutex_);
   if (!tree_) return std::nullopt;
   SessionTree tree = TRY(tree_->snapshot());
   const SessionTreeNode* node = openNode(tree, name);
   if (!node) return std::nullopt;
   const Agent* agent = find(node->id);
-  if (agent && agent->binding) return agent->binding;
-  return TRY(host_->bindingOf(node->id));
+  const bool known = agent && agent->choice;
+  return Kept{known ? agent->choice->binding : TRY(host_->bindingOf(node->id)), node->profile};
 }
 
 void AgentRegistry::deliverOwed() {

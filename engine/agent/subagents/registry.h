@@ -22,7 +22,7 @@ struct SubagentWork {
   std::vector<ImageEntry> images;
   std::optional<std::string> instructions;
   std::optional<ReportCadence> report;
-  SessionBinding binding;  // of a new one
+  SubagentChoice choice;  // of a new one
   digest::Bytes32 fingerprint{};
   PermissionMode permissionMode{};
 };
@@ -85,8 +85,12 @@ class AgentRegistry {
 
   // Of the open ones, in the order in which they were made.
   Result<std::vector<SubagentState>> list() const;
-  // The choice that an open subagent works with; nothing when there is none of that name.
-  Result<std::optional<SessionBinding>> bindingOf(std::string_view name) const;
+  // What an open subagent works with; nothing when there is none of that name.
+  struct Kept {
+    SessionBinding binding;
+    std::optional<std::string> profile;  // its name
+  };
+  Result<std::optional<Kept>> choiceOf(std::string_view name) const;
 
   // A subagent has something to say to the agent, beside its report.
   void tell(std::string_view id, std::string_view message);
@@ -116,8 +120,8 @@ class AgentRegistry {
     AgentWorker worker;
     std::unique_ptr<SubagentConversation> conversation;  // its thread's
     // The registry's lock guards the rest.
-    std::optional<SessionBinding> binding;  // of one that was made in this run
-    UserInput task;                         // for its next turn
+    std::optional<SubagentChoice> choice;  // of one that was made in this run
+    UserInput task;                        // for its next turn
     std::uint64_t turn = 0;
     std::uint64_t asked = 0;  // the latest request that the parent was told of
     bool works = false;

@@ -23,6 +23,14 @@ std::string subagents::newId() {
   return id;
 }
 
+sessions::StartedWith subagents::startedWith(const Profile& profile) {
+  return {.from = static_cast<sessions::StartedFrom>(profile.source),  // the numbers agree
+          .mod = profile.mod.empty() ? std::nullopt : std::optional(profile.mod),
+          .permissionMode = profile.permissionMode,
+          .tools = profile.tools,
+          .mcpServers = profile.mcpServers};
+}
+
 void subagents::beginWork(SessionTreeNode& node, std::string text, const digest::Bytes32& fingerprint,
                           PermissionMode mode) {
   node.active = sessions::AgentMessage{.id = "work-" + newId(),

@@ -12,6 +12,9 @@ namespace tarv::subagents {
 // Fit for a session.
 std::string newId();
 
+// What the parent's log keeps of a profile.
+sessions::StartedWith startedWith(const Profile& profile);
+
 void beginWork(sessions::SessionTreeNode& node, std::string text, const digest::Bytes32& fingerprint,
                PermissionMode mode);
 void endWork(sessions::SessionTreeNode& node, const SubagentTurn& turn,

@@ -2,6 +2,7 @@
 
 #include "engine/base/text/text.h"
 #include "engine/config/connections/provider_order.h"
+#include "engine/config/values/value_words.h"
 
 namespace tarv {
 namespace {
@@ -44,6 +45,11 @@ Result<bool> applyAgentRunFlag(AgentRunFlags& flags, const args::Arg& arg) {
   if (arg.is("--provider-order")) {
     return store(flags.providerOrder, connections::parseOrder(arg.text), Error::InvalidProviderOrderValue);
   }
+  if (arg.is("--profile")) {
+    if (arg.text.empty()) return fail(Error::MissingProfileValue);
+    if (!values::isProfileName(arg.text)) return fail(Error::InvalidProfileName);
+    return set(flags.profile, std::string(arg.text));
+  }
   if (arg.is("--provider-strict")) return set(flags.providerStrict, true);
   if (arg.is("--no-provider-strict")) return set(flags.providerStrict, false);
   // Asking for one speed takes the other back.
@@ -63,6 +69,10 @@ std::string_view runFlagAdvice(Error error) {
     case Error::InvalidProviderOrderValue:
       return "--provider-order accepts comma-separated provider slugs (letters, digits, '-'), at most 8, "
              "with no repeats";
+    case Error::MissingProfileValue:
+      return "--profile requires a profile name";
+    case Error::InvalidProfileName:
+      return "--profile names use lowercase letters, digits, '-', or '_'";
     default:
       return {};
   }

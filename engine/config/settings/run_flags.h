@@ -21,11 +21,12 @@ struct AgentRunFlags {
   std::optional<bool> ultrafastMode;
   std::optional<std::vector<std::string>> providerOrder;
   std::optional<bool> providerStrict;
+  std::optional<std::string> profile;  // its name; stands below the other flags
 };
 
 // Takes the argument over when it is one of these flags, and tells so. The last of several wins. Errors:
 // InvalidPermissionModeValue, InvalidProviderValue, MissingModelValue, InvalidEffortValue,
-// InvalidProviderOrderValue.
+// InvalidProviderOrderValue, MissingProfileValue, InvalidProfileName.
 Result<bool> applyAgentRunFlag(AgentRunFlags& flags, const args::Arg& arg);
 
 // What the flag takes, for those whose values are a matter of form; empty for other errors.

@@ -8,6 +8,12 @@ bool isShortName(std::string_view text, std::size_t most) {
   return text::isName(text, most, "_-.") && text != "." && text != "..";
 }
 
+bool isProfileName(std::string_view text) {
+  return !text.empty() && text.size() <= 64 && std::ranges::all_of(text, [](char c) {
+    return text::isLower(c) || text::isDigit(c) || c == '-' || c == '_';
+  });
+}
+
 std::optional<bool> parseSwitchWord(std::string_view text) {
   if (text == "true" || text == "on") return true;
   if (text == "false" || text == "off") return false;

@@ -13,6 +13,9 @@ namespace tarv::values {
 // 1 to `most` letters, digits, '-', '_' and '.'; neither "." nor "..".
 bool isShortName(std::string_view text, std::size_t most);
 
+// Whether the text can name an agent profile: 1 to 64 lowercase letters, digits, "-" and "_".
+bool isProfileName(std::string_view text);
+
 // Exactly "true" or "on", "false" or "off".
 std::optional<bool> parseSwitchWord(std::string_view text);
 

@@ -1,0 +1,11 @@
+// What an agent is told of the profiles that it can start subagents in.
+#pragma once
+
+#include "engine/mods/profiles/profile.h"
+
+namespace tarv::profiles {
+
+// Empty when there are none but the built-in ones: a subagent then is what it would be anyway.
+std::string guide(const std::vector<Profile>& profiles);
+
+}  // namespace tarv::profiles
