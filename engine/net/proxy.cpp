@@ -1,5 +1,9 @@
 #include "engine/net/proxy.h"
 
+#include <atomic>
+#include <list>
+#include <mutex>
+
 #include "engine/base/system/trace.h"
 #include "engine/base/text/number.h"
 #include "engine/base/text/text.h"
@@ -108,9 +112,24 @@ ProxySettings readProxySettings(GetVariable get) {
           .noProxy = readNoProxy(firstSet(get, {"no_proxy", "NO_PROXY"}))};
 }
 
+namespace {
+
+std::atomic<const ProxySettings*> chosen = nullptr;
+
+}  // namespace
+
 const ProxySettings& proxyFromEnvironment() {
+  if (const ProxySettings* settings = chosen) return *settings;
   static const ProxySettings settings = readProxySettings(env::get);
   return settings;
+}
+
+void useProxies(const ProxySettings& settings) {
+  // Requests that run hold on to the older ones.
+  static std::mutex mutex;
+  static std::list<ProxySettings> all;
+  const std::lock_guard lock(mutex);
+  chosen = &all.emplace_back(settings);
 }
 
 bool noProxyMatches(std::string_view list, std::string_view host, std::string_view port) {

@@ -36,6 +36,8 @@ using GetVariable = std::optional<std::string_view> (*)(std::string_view name);
 ProxySettings readProxySettings(GetVariable get);
 // Read once in a process: later changes of the environment are not seen.
 const ProxySettings& proxyFromEnvironment();
+// In place of the environment's, for the requests from now on.
+void useProxies(const ProxySettings& settings);
 
 // Whether a no_proxy list lets requests to this host pass the proxy by: "example.com,10.0.0.0/8,host:8000,*".
 // This machine's own addresses always do.

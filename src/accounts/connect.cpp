@@ -2,6 +2,7 @@
 
 #include "engine/base/system/process.h"
 #include "engine/base/text/text.h"
+#include "engine/base/version.h"
 #include "src/accounts/device_code.h"
 #include "src/accounts/kimi.h"
 #include "src/accounts/mimo.h"
@@ -22,6 +23,7 @@ Outcome<> store_signed_in(const std::string& provider, json::Value auth, json::V
   json::Value entry = json::Object{{"protocol", protocol},
                                    {"base_url", preset->base_url},
                                    {"auth", std::move(auth)},
+                                   {"fetch_models", true},
                                    {"tool_choice_mode", "send"},
                                    {"model_defaults", std::move(defaults)},
                                    {"model_metadata", std::move(models)}};
@@ -39,9 +41,15 @@ Outcome<> store_key(const std::string& provider, const SecretString& key) {
   return config::save_provider_key(provider, key.view());
 }
 
+// Without them GitHub answers no token that was made for an editor.
+json::Value editor_headers() {
+  return json::Object{{"Editor-Version", "Tarv/" + std::string(engineVersion)},
+                      {"Copilot-Integration-Id", "vscode-chat"}};
+}
+
 Outcome<> connect_copilot(const Person& person) {
   const SecretString token = TRY(github_device_sign_in(person));
-  TRY(store_signed_in("copilot", config::token_command_auth("copilot-token")));
+  TRY(store_signed_in("copilot", config::token_command_auth("copilot-token"), editor_headers()));
   TRY(config::remove_provider_key("copilot"));  // with the token that belonged to the sign-in before
   return config::save_provider_key("copilot", token.view());
 }

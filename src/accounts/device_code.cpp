@@ -43,7 +43,9 @@ Outcome<json::Value> sign_in(const Service& service, const Person& person) {
     if (!wait_seconds(interval, person.cancel)) return told("Sign-in was cancelled");
     oauth::Form ask;
     ask.add("client_id", service.client_id).add("device_code", code).add("grant_type", grant);
-    json::Value answer = TRY(service.post(service.token_path, ask));
+    auto polled = service.post(service.token_path, ask);
+    if (!polled) continue;  // a network that sleeps, a server that is busy: the code still holds
+    json::Value answer = std::move(*polled);
     if (!json::textMember(answer, "access_token").empty()) return answer;
     const std::string_view problem = json::textMember(answer, "error");
     if (problem == "slow_down") interval += 5;

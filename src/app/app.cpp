@@ -21,7 +21,10 @@ ui::Entity<TarvApp> TarvApp::create(ui::App& app, Outside outside) {
 }
 
 ui::Element TarvApp::render(ui::Window& window, Cx& cx) {
-  if (const ui::FocusHandle focus = std::exchange(this->window.focus, {})) window.focus(focus);
+  if (const ui::FocusHandle focus = std::exchange(this->window.focus, {})) {
+    window.focus(focus);
+    window.show_focused();
+  }
   if (std::exchange(this->window.refocus_composer, false)) window.focus(composer.input.read().focus_handle());
   time_notice(cx);
   // Nothing shall hold up the first frame.
@@ -140,6 +143,7 @@ void TarvApp::time_notice(Cx& cx) {
 
 void TarvApp::close(Cx&) {
   (void)save_drafts(take_unsaved_drafts());
+  if (settings.sign_in) settings.sign_in->cancel();  // it would keep the program running
 }
 
 void TarvApp::show_notice(std::string text, Cx& cx) {

@@ -79,7 +79,10 @@ class TarvApp {
   // Settings (app_settings.cpp)
   void open_settings(SettingsPage page, Cx& cx);
   // Changes what engines read, beside the main thread; afterwards those that don't work start anew.
-  void change_settings(std::function<Outcome<>()> change, std::string message, Cx& cx);
+  void update_keep_awake(Cx& cx);
+  // `check` tells what is still wrong after the change.
+  void change_settings(std::function<Outcome<>()> change, std::string message, Cx& cx,
+                       std::function<Outcome<>()> check = {});
   void refresh_providers(Cx& cx);  // reads them again
   void choose_language(std::string_view code, Cx& cx);
   void tell_setting(const Outcome<>& outcome, const std::string& message, Cx& cx);  // on top of the page
@@ -222,7 +225,6 @@ class TarvApp {
 
   static bool window_is_active(Cx& cx);
   void tell_turn_end(const TaskState& task, TurnEnd end, Cx& cx);
-  void update_keep_awake(Cx& cx);
   void tell_outside(const std::string& title, const std::string& text, Cx& cx);
 
   Outside outside_;

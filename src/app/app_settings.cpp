@@ -3,6 +3,7 @@
 #include "src/app/app.h"
 #include "src/config/engine_command.h"
 #include "src/config/files.h"
+#include "src/config/model_lists.h"
 #include "src/store/db.h"
 #include "src/text/i18n.h"
 #include "src/ui/unicode.h"
@@ -90,10 +91,11 @@ void TarvApp::tell_setting(const Outcome<>& outcome, const std::string& message,
   cx.notify();
 }
 
-void TarvApp::change_settings(std::function<Outcome<>()> change, std::string message, Cx& cx) {
+void TarvApp::change_settings(std::function<Outcome<>()> change, std::string message, Cx& cx,
+                              std::function<Outcome<>()> check) {
   ui::start_task(cx,
-                 [&app = cx.app(), weak = cx.weak(), change = std::move(change),
-                  message = std::move(message)]() -> ui::Task<> {
+                 [&app = cx.app(), weak = cx.weak(), change = std::move(change), message = std::move(message),
+                  check = std::move(check)]() -> ui::Task<> {
                    const Outcome<> outcome = co_await ui::run_in_background(app, change);
                    config::ProviderList providers =
                        co_await ui::run_in_background(app, config::load_providers);
@@ -102,6 +104,10 @@ void TarvApp::change_settings(std::function<Outcome<>()> change, std::string mes
                      if (outcome) self.restart_idle_engines(cx);
                      self.tell_setting(outcome, message, cx);
                    });
+                   if (!outcome || !check) co_return;
+                   const Outcome<> checked = co_await ui::run_in_background(app, check);
+                   if (!checked)
+                     weak.update(app, [&](TarvApp& self, Cx& cx) { self.tell_setting(checked, "", cx); });
                  })
       .detach();
 }
@@ -118,10 +124,20 @@ void TarvApp::save_key(Cx& cx) {
   const std::string name = *settings.key_for;
   const SecretString key(settings.key.read().content());
   if (ui::trim_white_space(key.view()).empty()) return tell_setting(told("The key is empty"), "", cx);
-  settings.key_for = std::nullopt;
-  set_input(settings.key, "", cx);
-  const auto save = [name, key] { return config::save_provider_key(name, key.view()); };
-  change_settings(save, "Key saved on this device", cx);
+  // The field keeps the key until it is saved.
+  const auto save = [name, key, &app = cx.app(), weak = cx.weak()] {
+    const Outcome<> saved = config::save_provider_key(name, key.view());
+    if (saved)
+      app.executor().post([&app, weak, name] {
+        weak.update(app, [&](TarvApp& self, Cx& cx) {
+          if (self.settings.key_for == name) self.settings.key_for = std::nullopt;
+          set_input(self.settings.key, "", cx);
+          cx.notify();
+        });
+      });
+    return saved;
+  };
+  change_settings(save, "Key saved on this device", cx, [name] { return config::check_connection(name); });
 }
 
 // An engine keeps the settings that held when it started. Those that work go on; the others start anew.
@@ -136,6 +152,15 @@ void TarvApp::restart_idle_engines(Cx& cx) {
     idle.push_back(id);
   }
   for (const std::string& id : idle) {
+    // What waits to be sent is not lost with the engine.
+    for (std::deque<QueuedPrompt>& queued = work.tasks[id].queued; !queued.empty(); queued.pop_back()) {
+      if (work.open_session == id) {
+        give_back(queued.back().message, cx);
+      } else {
+        std::string& draft = work.task_drafts[id];
+        draft = queued.back().message.text + (draft.empty() ? "" : "\n" + draft);
+      }
+    }
     engines.sessions.erase(work.tasks[id].engine->id());
     work.tasks.erase(id);
   }

@@ -131,6 +131,7 @@ class DesktopTest : public testing::Test {
     EXPECT_TRUE(db::set_pref("last_cwd", folder.path("work")));
     EXPECT_TRUE(db::set_pref("onboarded", true));
     for (const char* name : {"notifications", "sound", "keep_awake"}) EXPECT_TRUE(db::set_pref(name, false));
+    setenv("APPIMAGE", "/bin/true", 1);  // what would be asked for keys; else this test program
     ui::install_actions(test.app, "");
   }
   ~DesktopTest() override {

@@ -1,6 +1,7 @@
 #include "src/config/engine_command.h"
 
 #include "engine/base/text/utf8.h"
+#include "engine/net/proxy.h"
 #include "native/folders.h"
 #include "src/config/keys.h"
 #include "src/store/db.h"
@@ -48,6 +49,17 @@ void add_proxy(env::Map& variables) {
 }
 
 }  // namespace
+
+void use_own_proxy() {
+  static env::Map variables;
+  variables = env::all();
+  add_proxy(variables);
+  net::useProxies(net::readProxySettings([](std::string_view name) -> std::optional<std::string_view> {
+    const auto found = variables.find(std::string(name));
+    if (found == variables.end()) return {};
+    return found->second;
+  }));
+}
 
 std::string engine_binary_path() {
   const auto chosen = env::get("TARV_BIN");

@@ -14,6 +14,9 @@ std::string engine_binary_path();
 // Reads preferences and files afresh: a child keeps what held when it was started.
 process::StartOptions engine_command();
 
+// The proxy of the settings holds for this program's own requests, too.
+void use_own_proxy();
+
 // Runs `tarv` with the arguments to its end: its standard output, or what it says went wrong.
 Outcome<std::string> run_engine_command(const std::string& folder, std::vector<std::string> arguments,
                                         const CancelToken& cancel = {});

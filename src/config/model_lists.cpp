@@ -1,10 +1,12 @@
 #include "src/config/model_lists.h"
 
 #include "engine/auth/command_auth.h"
+#include "engine/base/text/text.h"
 #include "engine/config/connections/provider_errors.h"
 #include "engine/net/http.h"
 #include "engine/providers/model_list.h"
 #include "src/config/providers.h"
+#include "src/text/i18n.h"
 
 namespace tarv::config {
 
@@ -30,6 +32,65 @@ std::vector<ProviderModels> fetch_model_lists(const CancelToken& cancel) {
   }
   requests.clear();  // waits for them
   return lists;
+}
+
+namespace {
+
+struct Listed {
+  std::vector<ModelEntry> models;
+  std::string problem;
+};
+
+std::optional<Listed> ask(std::string_view provider) {
+  constexpr std::chrono::milliseconds longest(6000);
+  const auto connections = connections::loadConfigured();
+  const ConfiguredProvider* found =
+      connections ? connections::findConfiguredProvider(connections->providers, provider) : nullptr;
+  if (!found) return {};
+  ConfiguredProvider connection = *found;
+  connection.timeouts.firstResponseMs = static_cast<std::uint32_t>(longest.count());
+  CommandTokens* none = nullptr;
+  CommandAuth tokens;
+  Listed listed;
+  ModelListRequest request{.control = {.deadline = std::chrono::steady_clock::now() + longest}};
+  request.warn = [&](std::string_view why) { listed.problem = why; };
+  const bool needs_token = connection.auth == ConnectionAuth::command;
+  if (auto models = providers::listConfiguredModels(connection, needs_token ? &tokens : none, request))
+    listed.models = std::move(*models);
+  return listed;
+}
+
+bool writes_text(std::string_view id) {
+  const std::string name = text::lowered(id);
+  return std::ranges::none_of(std::array{"embed", "whisper", "tts", "moderation", "guard", "rerank", "image"},
+                              [&](const char* other) { return name.contains(other); });
+}
+
+}  // namespace
+
+std::optional<std::string> first_model(std::string_view provider) {
+  const auto listed = ask(provider);
+  if (!listed) return {};
+  const auto found =
+      std::ranges::find_if(listed->models, [](const ModelEntry& model) { return writes_text(model.id); });
+  if (found == listed->models.end()) return {};
+  return found->id;
+}
+
+Outcome<> check_connection(const std::string& provider) {
+  const auto listed = ask(provider);
+  if (!listed) return {};
+  if (!listed->problem.empty()) {
+    const std::string_view why = listed->problem;
+    const std::size_t start = why.find(": "), end = why.find(';');
+    return told(
+        i18n::tr_args("Saved, but {name} can't be used yet: {reason}.",
+                      {{"name", provider}, {"reason", std::string(why.substr(start + 2, end - start - 2))}}));
+  }
+  if (listed->models.empty())
+    return told(i18n::tr_args("{name} answers, but has no model yet. Add one there, then connect again.",
+                              {{"name", provider}}));
+  return {};
 }
 
 bool server_answers(const std::string& base_url) {

@@ -2,6 +2,7 @@
 #include "engine/base/system/env.h"
 #include "engine/base/text/text.h"
 #include "src/config/connections.h"
+#include "src/config/model_lists.h"
 #include "src/config/providers.h"
 
 namespace tarv::config {
@@ -79,7 +80,8 @@ Outcome<> add_preset_provider(std::string_view name) {
 
 Outcome<> remove_provider(std::string_view name) {
   TRY(change_settings(ConnectionPatch{.name = std::string(name)}));
-  return remove_provider_key(name);
+  TRY(remove_provider_key(name));
+  return use_any_ready_one();
 }
 
 Outcome<> select_model(std::string_view selection) {
@@ -105,7 +107,24 @@ Outcome<> use_if_none_is_ready(std::string_view name) {
   const std::string_view active = list.active ? std::string_view(*list.active) : "gateway";
   const bool active_usable = active == "gateway" ? gateway_is_usable() : active == "google" || ready(active);
   if (active_usable || !ready(name)) return {};
-  return change_settings(UserPatch{.set = {{"provider", name}}});
+  UserPatch patch{.set = {{"provider", name}}};
+  const json::Value settings = read_settings();
+  const json::Value* connections = settings.find("providers");
+  const json::Value* models = settings.find("models");
+  if (connections && connections->find(name) && !(models && models->find(name))) {
+    // The engine starts with no provider that has no model.
+    const auto first = first_model(name);
+    if (!first) return {};
+    patch.set.emplace_back("models." + std::string(name), *first);
+  }
+  return change_settings(patch);
+}
+
+Outcome<> use_any_ready_one() {
+  for (const ProviderEntry& entry : load_providers().entries) {
+    if (entry.ready) TRY(use_if_none_is_ready(entry.name));
+  }
+  return {};
 }
 
 }  // namespace tarv::config

@@ -62,7 +62,9 @@ Outcome<> remove_provider(std::string_view name);
 // "provider/model", from now on.
 Outcome<> select_model(std::string_view selection);
 // After a provider became ready: makes it the one in use while there is no usable one.
+// It gets the first model that it lists, unless one was chosen.
 Outcome<> use_if_none_is_ready(std::string_view name);
+Outcome<> use_any_ready_one();  // after the one in use has gone
 
 struct ModelCatalog {
   json::Value defaults;  // what holds for all models of a provider

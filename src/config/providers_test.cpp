@@ -8,7 +8,9 @@
 #include "engine/base/files/home.h"
 #include "engine/base/files/test_folder.h"
 #include "src/config/engine_command.h"
+#include "src/config/model_lists.h"
 #include "src/store/db.h"
+#include "tests/support/scripted_model.h"
 
 namespace tarv::config {
 namespace {
@@ -60,6 +62,19 @@ TEST_F(Config, AddsAPresetAndItsKey) {
   EXPECT_EQ(setting({"provider"}), R"("lmstudio")");
   EXPECT_EQ(setting({"models"}), "-");
   EXPECT_TRUE(read_keys().empty());
+}
+
+// Else the engine would not start.
+TEST_F(Config, AProviderWithoutAModelGetsTheFirstThatItLists) {
+  test::ScriptedModel server({});
+  ASSERT_EQ(problem_of(save_custom_provider("mine", server.url(), "openai-chat-completions", "", false)), "");
+  EXPECT_EQ(setting({"provider"}), R"("mine")");
+  EXPECT_EQ(setting({"models", "mine"}), R"("scripted")");
+  EXPECT_EQ(problem_of(check_connection("mine")), "");
+  const std::string nobody = "http://127.0.0.1:9";
+  ASSERT_EQ(problem_of(save_custom_provider("gone", nobody, "openai-chat-completions", "", false)), "");
+  EXPECT_EQ(problem_of(check_connection("gone")),
+            "Saved, but gone can't be used yet: the server could not be reached.");
 }
 
 // What the engine refuses must not be called added.

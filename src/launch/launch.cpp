@@ -32,7 +32,10 @@ ui::WindowOptions main_window_options() {
 
 std::expected<Engine, std::string> start_engine(EngineEvents events) {
   static std::once_flag repaired;
-  std::call_once(repaired, config::repair_connections);  // before the first engine reads them
+  std::call_once(repaired, [] {
+    config::use_own_proxy();
+    config::repair_connections();
+  });  // before the first engine reads them
   return spawn_engine_child(config::engine_command(), std::move(events));
 }
 

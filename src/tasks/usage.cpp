@@ -1,5 +1,7 @@
 #include "src/tasks/usage.h"
 
+#include <set>
+
 #include "engine/base/files/files.h"
 #include "engine/base/files/home.h"
 #include "engine/base/json/json.h"
@@ -19,7 +21,7 @@ std::uint64_t number(const json::Value& data, std::string_view name) {
 }
 
 struct Call {
-  std::string provider, model;
+  std::string provider, model, id;
   std::uint64_t input, output, at_ms;
   double cost;
 };
@@ -40,6 +42,7 @@ std::optional<Call> read_call(std::string_view line) {
   if ((purpose && *purpose != "turn") || json::textMember(*data, "outcome") == "failed") return {};
   Call call{.provider = text_or(*data, {"provider"}),
             .model = text_or(*data, {"served_model", "model"}),
+            .id = std::string(json::textMember(*data, "generation_id")),
             .input = number(*data, "input_tokens"),
             .output = number(*data, "output_tokens"),
             .at_ms = number(*data, "at_ms"),
@@ -129,6 +132,7 @@ UsageStats read_usage_stats() {
   const auto entries = folder ? fs::list(*folder) : fail(folder.error());
   if (!entries) return stats;
   const std::map<std::string, std::string> titles = read_titles();
+  std::set<std::tuple<std::uint64_t, std::string, std::string, std::uint64_t>> counted;
   for (const fs::Entry& entry : *entries) {
     constexpr std::size_t longest = 1 << 30;
     const auto log =
@@ -137,7 +141,10 @@ UsageStats read_usage_stats() {
     stats.sessions++;
     TaskUsage task;
     for (std::string_view rest = *log; !rest.empty();) {
-      if (const auto call = read_call(text::next(rest, '\n'))) count(stats, task, *call, now);
+      const auto call = read_call(text::next(rest, '\n'));
+      // A fork has the calls of the task that it came from.
+      if (call && counted.insert({call->at_ms, call->model, call->id, call->output}).second)
+        count(stats, task, *call, now);
     }
     if (task.calls == 0) continue;
     const auto title = titles.find(entry.name);

@@ -26,8 +26,9 @@ Outcome<MemoryNote> resolve_memory_id(const ToolCall& call) {
 
 // A global note stands in the instructions of every later task: no page that the model reads may put one
 // there.
-Outcome<> ask_for_global(const ToolCall& call, std::string_view content) {
-  if (call.ask && call.ask("Remember this in every project", std::string(content))) return {};
+Outcome<> ask_for_global(const ToolCall& call, std::string_view content,
+                         const char* question = "Remember this in every project") {
+  if (call.ask && call.ask(question, std::string(content))) return {};
   return told("The user did not allow a change of notes for all projects.");
 }
 
@@ -95,12 +96,15 @@ Outcome<std::string> memory_manage(const ToolCall& call) {
     return fmt::format("Updated memory #{}.", id);
   }
   if (action == "delete") {
+    if (note.is_global()) TRY(ask_for_global(call, note.content, "Forget this in every project"));
     TRY(memory::delete_memory(id));
     return fmt::format("Deleted memory #{}.", id);
   }
   const json::Value* given = call.input.find("enabled");
   const bool enabled = given ? given->boolean().value_or(true) : true;
-  if (enabled && !note.enabled && note.is_global()) TRY(ask_for_global(call, note.content));
+  if (enabled != note.enabled && note.is_global())
+    TRY(ask_for_global(call, note.content,
+                       enabled ? "Remember this in every project" : "Forget this in every project"));
   TRY(memory::set_memory_enabled(id, enabled));
   return fmt::format("Memory #{} {}.", id, enabled ? "enabled" : "disabled");
 }

@@ -251,6 +251,12 @@ FocusHandle FocusHandle::create() {
   return out;
 }
 
+FocusHandle FocusHandle::of(std::uint64_t path) {
+  FocusHandle out;
+  out.id_ = path | std::uint64_t{1} << 63;  // no counted one
+  return out;
+}
+
 void ScrollHandle::set_offset(Point offset) const {
   const Size most = state_->max_offset;
   state_->offset = {std::clamp(offset.x, -most.width, 0.0F), std::clamp(offset.y, -most.height, 0.0F)};

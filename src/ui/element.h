@@ -16,6 +16,7 @@ struct Node;
 class FocusHandle {
  public:
   static FocusHandle create();
+  static FocusHandle of(std::uint64_t path);  // of an element that can be clicked, by its place
   explicit operator bool() const { return id_ != 0; }
   bool operator==(const FocusHandle&) const = default;
 

@@ -55,6 +55,9 @@ struct Node {
   }
 };
 
+// Where the keyboard reaches the element: by its own handle, or as something to click. Else none.
+FocusHandle focus_of(const Node& node);
+
 // The texts within an element.
 std::string text_of(const Node& node, std::string_view separator = " ");
 

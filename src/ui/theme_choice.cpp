@@ -32,8 +32,9 @@ ui::Theme resolve_palette(std::string_view id, bool system_is_dark, const Prefer
   return build_palette(theme.dark, theme.bg, theme.text, accent.value_or(theme.accent), blur);
 }
 
-BaseColors current_colors(const Preferences& preferences) {
-  const std::string choice = theme_choice(preferences);
+BaseColors current_colors(const Preferences& preferences, bool system_is_dark) {
+  std::string choice = theme_choice(preferences);
+  if (choice == "system") choice = system_is_dark ? "dark" : "light";
   BaseColors out;
   if (choice == "custom") {
     const json::Value custom = preferences.get("custom_theme").value_or(nullptr);

@@ -15,8 +15,8 @@ void apply_theme_choice(std::string id, Preferences& preferences, ui::App& app);
 void apply_theme(const Preferences& preferences, ui::App& app);
 ui::Theme resolve_palette(std::string_view id, bool system_is_dark, const Preferences& preferences);
 
-// Of the chosen theme, with the user's own accent.
-BaseColors current_colors(const Preferences& preferences);
+// Of the theme that shows, with the user's own accent.
+BaseColors current_colors(const Preferences& preferences, bool system_is_dark = true);
 // Takes effect when "custom" is applied.
 void save_custom_theme(const BaseColors& colors, Preferences& preferences);
 

@@ -5,6 +5,19 @@ namespace tarv::ui {
 
 namespace {
 constexpr float wheel_line = 20;
+
+bool is_press(std::string_view key) {
+  return key == "enter" || key == "space" || key == " ";
+}
+
+}  // namespace
+
+FocusHandle focus_of(const Node& node) {
+  if (!node.extras || node.extras->focus) return node.extras ? node.extras->focus : FocusHandle();
+  const bool clicks = !node.id.empty() && std::ranges::any_of(node.extras->mouse, [](const auto& handler) {
+    return handler.kind == MouseKind::click && handler.button == MouseButton::left;
+  });
+  return clicks ? FocusHandle::of(node.path) : FocusHandle();
 }
 
 // The elements under the pointer, the topmost first.
@@ -236,7 +249,7 @@ std::vector<Node*> Window::focusables() const {
   std::vector<Node*> out;
   const std::function<void(Node&)> add = [&](Node& node) {
     if (node.paint.hidden) return;
-    if (node.extras && node.extras->focus) out.push_back(&node);
+    if (focus_of(node)) out.push_back(&node);
     for (const Element& child : node.children) add(child.node());
   };
   if (root_) add(root_->node());
@@ -253,7 +266,7 @@ void Window::focus_next(int direction) {
         (static_cast<std::size_t>(found - all.begin()) + all.size() + (direction > 0 ? 1 : all.size() - 1)) %
         all.size();
   }
-  focus(all[index]->extras->focus);
+  focus(focus_of(*all[index]));
   scrolls_to_focused_ = true;
   redraw();
 }
@@ -268,8 +281,7 @@ void Window::show_focused() {
 Node* Window::focused_node() const {
   if (!focused_) return root();
   const std::vector<Node*> all = focusables();
-  const auto found =
-      std::ranges::find_if(all, [&](const Node* node) { return node->extras->focus == focused_; });
+  const auto found = std::ranges::find_if(all, [&](const Node* node) { return focus_of(*node) == focused_; });
   return found != all.end() ? *found : root();
 }
 
@@ -318,6 +330,12 @@ void Window::key_pressed(KeyEvent event) {
   const Modifiers& held = event.keystroke.modifiers;
   if (event.keystroke.key == "tab" && !held.ctrl && !held.alt && !held.cmd)
     return focus_next(held.shift ? -1 : 1);
+  if (Node* node = focused_node(); node && focused_ && focused_ == FocusHandle::of(node->path) &&
+                                   !held.ctrl && !held.alt && !held.cmd && is_press(event.keystroke.key)) {
+    MouseEvent click;
+    click.position = node->bounds.origin() + Point{node->bounds.width / 2, node->bounds.height / 2};
+    return call_mouse({node}, MouseKind::click, click);
+  }
   // AltGr comes as ctrl and alt together.
   const bool types = held.ctrl == held.alt && !held.cmd;
   if (input_ && types && !event.text.empty() && static_cast<unsigned char>(event.text[0]) >= ' ' &&

@@ -1,6 +1,7 @@
 // How a window paints its elements, scrolls them and shows layers and tooltips above.
 #include "src/ui/layout.h"
 #include "src/ui/painter.h"
+#include "src/ui/theme.h"
 #include "src/ui/window.h"
 
 namespace tarv::ui {
@@ -138,6 +139,9 @@ void Window::paint_node(const Element& element, Rect bounds, Color color, Painte
     origin = origin + scroll_of(node).offset();
   }
   for (const Element& child : node.children) paint(child, origin, look.color, painter);
+  // Text shows its caret; what the keyboard would click shows a ring.
+  if (focused_ && node.extras && focused_ == FocusHandle::of(node.path) && focus_of(node) == focused_)
+    painter.quad(bounds, {}, {style.radius, Edges{2, 2, 2, 2}, theme_of(app_).accent_2});
 }
 
 void Window::scroll_to_focused() {

@@ -202,6 +202,24 @@ TEST(Window, KeysCallTheActionOfTheDeepestContextAndMayBePassedOn) {
   EXPECT_THAT(seen, ElementsAre("picker", "picker", "input"));
 }
 
+TEST(Window, TheKeyboardReachesWhatCanBeClicked) {
+  TestApp test;
+  std::vector<std::string> clicked;
+  const auto button = [&](const char* id) {
+    return Box(id).size(20).on_click([&clicked, id](MouseEvent&, Window&) { clicked.emplace_back(id); });
+  };
+  test.show(
+      [&](Window&) { return Box().child(button("one")).child(Box("text").size(20)).child(button("two")); });
+  test.press("enter");
+  test.press("tab");
+  test.press("enter");
+  test.press("tab");
+  test.press("space");
+  test.press("tab");
+  test.press("enter");
+  EXPECT_THAT(clicked, ElementsAre("one", "two", "one"));
+}
+
 TEST(Window, AnimationsRunByTheClockAndEnd) {
   TestApp test;
   test.show([&](Window&) {

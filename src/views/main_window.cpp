@@ -2,6 +2,7 @@
 
 #include "src/store/db.h"
 #include "src/ui/action_table.h"
+#include "src/ui/theme_choice.h"
 #include "src/ui/widgets.h"
 #include "src/views/backdrop.h"
 #include "src/views/composer/composer.h"
@@ -175,7 +176,13 @@ Element main_window(TarvApp& app, Window& window, Cx& cx) {
   if (auto column = sidebar_column(app, window, cx)) out.child(*column);
   Box main;
   const bool begun = has_begun(app.work.active_thread());
-  if (!begun && !app.window.settings_open && db::preferences().flag("dither_backdrop", true)) main.child(sky(app, window, cx));
+  if (!begun && !app.window.settings_open && db::preferences().flag("dither_backdrop", true))
+    main.child(sky(app, window, cx));
+  if (const auto picture = theme::background_image(db::preferences()); picture && !app.window.settings_open) {
+    const auto layer = [] { return Box().absolute().inset(0, 0, 0, 0); };
+    main.child(layer().child(Image(*picture, Fit::cover).full_size()));
+    main.child(layer().fill(theme.bg.with_alpha(0.78F)));
+  }
   main.fill_rest().child(title_bar(app, cx));
   if (app.window.settings_open) {
     main.child(settings_page(app, cx).fill_rest());

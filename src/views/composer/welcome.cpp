@@ -1,6 +1,8 @@
+#include "src/store/db.h"
 #include "src/text/i18n.h"
 #include "src/text/words.h"
 #include "src/ui/sprite.h"
+#include "src/ui/theme_choice.h"
 #include "src/ui/widgets.h"
 #include "src/views/composer/composer.h"
 #include "src/views/composer/ideas.h"
@@ -103,7 +105,8 @@ Element welcome(TarvApp& app, Window& window, Cx& cx) {
   Box content;
   content.fixed().width(percent(100)).max_width(widest).center_x().gap(compact ? 7 : 13);
   const bool first_start = app.work.projects.empty();
-  content.child(headline(first_start ? tr("What shall we make?") : greeting(app), compact, window));
+  if (theme::show_task_title(db::preferences()))
+    content.child(headline(first_start ? tr("What shall we make?") : greeting(app), compact, window));
   if (first_start) {
     content.child(Box()
                       .row()

@@ -39,7 +39,8 @@ void choose(TarvApp& app, const ProviderEntry& entry, Cx& cx) {
   app.settings.notice = app.settings.key_for = std::nullopt;
   if (entry.credential == CredentialKind::sign_in) return app.sign_in(entry, cx);
   if (entry.credential == CredentialKind::none)
-    return app.change_settings([entry] { return add_local(entry); }, "Connected", cx);
+    return app.change_settings([entry] { return add_local(entry); }, "Connected", cx,
+                               [name = entry.name] { return config::check_connection(name); });
   const auto& known = app.settings.providers.entries;
   if (std::ranges::find(known, entry.name, &ProviderEntry::name) == known.end())
     app.change_settings([name = entry.name] { return config::add_preset_provider(name); }, "", cx);
@@ -61,10 +62,10 @@ Element card(const TarvApp& app, const ProviderEntry& entry, bool tall, Cx& cx) 
   Box out("ob-p-" + entry.name);
   out.row().height(tall ? 88 : 70).padding_x(14).gap(12).align(Align::center).corner_radius(18).color(ink);
   if (marked) out.fill(ink.with_alpha(0.16F));
-  if (!busy)
-    out.cursor(Cursor::pointer)
-        .hover_style({.fill = ink.with_alpha(0.1F)})
-        .on_click(cx.listener([entry](TarvApp& app, Cx& cx) { choose(app, entry, cx); }));
+  // A click on a busy one begins anew: its page may have been closed.
+  out.cursor(Cursor::pointer)
+      .hover_style({.fill = ink.with_alpha(0.1F)})
+      .on_click(cx.listener([entry](TarvApp& app, Cx& cx) { choose(app, entry, cx); }));
   out.child(busy ? spinning("ob-busy", icon("loading", 22, ink)) : icon(name, 22, ink).fixed());
   return out.child(
       Box()

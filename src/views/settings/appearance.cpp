@@ -106,7 +106,7 @@ void pick(TarvApp& app, const std::string& key, std::uint32_t color, Cx& cx) {
     return theme::apply_theme(preferences, cx.app());
   }
   constexpr float middle = 0.35F;
-  theme::BaseColors colors = theme::current_colors(preferences);
+  theme::BaseColors colors = theme::current_colors(preferences, cx.app().platform().is_dark());
   const bool was_light = theme::relative_luminance(colors.bg) >= middle;
   (key == "bg" ? colors.bg : key == "text" ? colors.text : colors.accent) = color;
   const bool is_light = theme::relative_luminance(colors.bg) >= middle;
@@ -241,7 +241,7 @@ Elements appearance_page(TarvApp& app, Cx& cx) {
   Box cards;
   cards.row().wrap().gap(10).padding({6, 0, 16, 0});
   for (const theme::ThemeDef& def : theme::themes) cards.child(theme_card(def, chosen == def.id, cx));
-  const theme::BaseColors colors = theme::current_colors(preferences);
+  const theme::BaseColors colors = theme::current_colors(preferences, cx.app().platform().is_dark());
   const std::optional<std::string> picture = theme::background_image(preferences);
   Elements picture_buttons{button("bgimg-pick", tr(picture ? "Change" : "Choose image"), false, cx)
                                .on_click(cx.listener(choose_background))};
@@ -271,6 +271,9 @@ Elements appearance_page(TarvApp& app, Cx& cx) {
           "Window",
           {switch_row({tr("Show new task title"), tr("What shall we work on?")}, "task-title",
                       "show_task_title", true, cx),
+           switch_row(
+               {tr("Use my name"), tr("Occasionally greet me by my local account name when memory is on")},
+               "greeting-name", "use_account_name", false, cx),
            switch_row({tr("ASCII horizon"), tr("Move the pointer over the letters or click for a ripple")},
                       "dither-bg", "dither_backdrop", true, cx),
            switch_row({tr("Horizon motion"), tr("Let the characters shimmer and react to your pointer")},

@@ -1,5 +1,6 @@
 // How the user writes, works and is told; languages; the network.
 #include "engine/base/files/files.h"
+#include "src/config/engine_command.h"
 #include "src/config/files.h"
 #include "src/system/desktop.h"
 #include "src/views/markdown/markdown.h"
@@ -177,7 +178,12 @@ void save_proxy(TarvApp& app, Cx& cx) {
       return {};
     });
   };
-  app.change_settings(save, "Network settings saved", cx);
+  const auto save_and_use = [save]() -> Outcome<> {
+    TRY(save());
+    config::use_own_proxy();
+    return {};
+  };
+  app.change_settings(save_and_use, "Network settings saved", cx);
 }
 
 Element network(const TarvApp& app, Cx& cx) {
@@ -214,10 +220,16 @@ Elements general_page(TarvApp& app, Cx& cx) {
                       "notif", "notifications", true, cx),
            switch_row(
                {tr("Play a sound when a task finishes"), tr("Plays the Tarv chime when a task completes")},
-               "sound", "sound", true, cx),
+               "sound", "sound", true, cx,
+               [](bool on, Cx& cx) {
+                 if (on) cx.app().executor().in_background(system::play_completion_sound);
+               }),
            switch_row(
                {tr("Keep computer awake while a task runs"), tr("Prevents idle sleep during active tasks")},
-               "awake", "keep_awake", true, cx),
+               "awake", "keep_awake", true, cx,
+               [weak = cx.weak()](bool, Cx& cx) {
+                 weak.update(cx.app(), [](TarvApp& app, Cx& cx) { app.update_keep_awake(cx); });
+               }),
            switch_row({tr("Reduced motion"), tr("Pause automatic character motion and reduce transitions")},
                       "reduced-motion", "reduced_motion", false, cx,
                       [](bool on, Cx& cx) { cx.app().reduced_motion = on; })},

@@ -1,5 +1,6 @@
 // Where models come from: accounts, keys, servers on this computer and elsewhere.
 #include "src/config/engine_command.h"
+#include "src/config/model_lists.h"
 #include "src/text/display.h"
 #include "src/views/settings/rows.h"
 
@@ -54,9 +55,11 @@ Element logo(std::string_view provider, std::string_view model, Cx& cx) {
 
 void disconnect(TarvApp& app, const ProviderEntry& entry, Cx& cx) {
   const auto leave = [entry]() -> Outcome<> {
-    if (entry.oauth) return config::remove_provider_key(entry.name);
-    TRY(config::run_engine_command("", {"logout", entry.engine_provider.value_or(entry.name)}));
-    return {};
+    if (entry.oauth)
+      TRY(config::remove_provider_key(entry.name));
+    else
+      TRY(config::run_engine_command("", {"logout", entry.engine_provider.value_or(entry.name)}));
+    return config::use_any_ready_one();
   };
   app.change_settings(leave, "Disconnected", cx);
 }
@@ -67,6 +70,8 @@ Elements controls(const TarvApp& app, const ProviderEntry& entry, Cx& cx) {
   if (entry.credential == CredentialKind::sign_in) {
     if (app.settings.signing_in == name) {
       out.push_back(spinning("si-" + name, icon("loading", 15, theme_of(cx).text_4)));
+      out.push_back(link_button("again-" + name, tr("Try again"), false, cx)
+                        .on_click(cx.listener([entry](TarvApp& app, Cx& cx) { app.sign_in(entry, cx); })));
     } else if (entry.ready) {
       out.push_back(
           link_button("out-" + name, tr("Disconnect"), false, cx)
@@ -135,8 +140,11 @@ Element card(const TarvApp& app, const ProviderEntry& entry, Cx& cx) {
 }
 
 void add_preset(TarvApp& app, const std::string& name, bool needs_key, Cx& cx) {
-  app.change_settings([name] { return config::add_preset_provider(name); }, "Provider added", cx);
-  if (needs_key) app.edit_key(name, cx);
+  const auto add = [name] { return config::add_preset_provider(name); };
+  if (!needs_key)
+    return app.change_settings(add, "Provider added", cx, [name] { return config::check_connection(name); });
+  app.change_settings(add, "Provider added", cx);
+  app.edit_key(name, cx);
 }
 
 Element preset_row(const config::ProviderPreset& preset, Cx& cx) {
@@ -171,7 +179,10 @@ void add_custom(TarvApp& app, Cx& cx) {
       self.settings.adding = false;
       for (const auto& input : {self.settings.name, self.settings.address, self.settings.model})
         input.update(cx, [](TextInput& field, const TextInput::Cx& cx) { field.set_text("", cx); });
-      self.change_settings([] { return Outcome<>(); }, "Provider added", cx);
+      const auto check = [name, needs_key] {
+        return needs_key ? Outcome<>() : config::check_connection(name);
+      };
+      self.change_settings([] { return Outcome<>(); }, "Provider added", cx, check);
       if (needs_key) self.edit_key(name, cx);
     });
   }).detach();

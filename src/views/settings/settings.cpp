@@ -102,10 +102,19 @@ Element entry(const Entry& each, bool selected, Cx& cx) {
 Element settings_page(TarvApp& app, Cx& cx) {
   Box content;
   content.width(percent(100)).max_width(680).center_x().padding({40, 32, 48, 32});
-  if (app.settings.notice) content.child(notice(*app.settings.notice, app.settings.notice_failed, cx));
   const std::string id = "set-" + std::to_string(static_cast<int>(app.settings.page));
   content.child(entrance(id, Box().children(page(app, cx)), 6));
-  return Box("settings").scroll_y().child(content);
+  Box out;
+  // Above what scrolls: an answer to a click far down is seen there, too.
+  if (app.settings.notice)
+    out.child(Box()
+                  .fixed()
+                  .width(percent(100))
+                  .max_width(680)
+                  .center_x()
+                  .padding({12, 32, 0, 32})
+                  .child(notice(*app.settings.notice, app.settings.notice_failed, cx)));
+  return out.child(Box("settings").fill_rest().scroll_y().child(content));
 }
 
 Element settings_navigation(const TarvApp& app, Cx& cx) {

@@ -56,7 +56,7 @@ TEST_F(Settings, TakeAKeyAndHideItAgain) {
   EXPECT_THAT(test.texts(), Not(HasSubstr("secret")));
   test.press("enter");
   settle();
-  EXPECT_EQ(notice(), "Key saved on this device");
+  EXPECT_THAT(notice(), HasSubstr("Saved, but deepseek can't be used yet")) << "nobody answers here";
   EXPECT_THAT(test.texts(), HasSubstr("key …1234"));
   EXPECT_EQ(config::read_keys().at("deepseek").view(), "sk-very-secret-1234");
   EXPECT_EQ(json::textMember(config::read_settings(), "provider"), "deepseek") << "there was none in use";
