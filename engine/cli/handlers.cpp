@@ -5,16 +5,19 @@
 #include "engine/cli/slack.h"
 #include "engine/commands/acp.h"
 #include "engine/commands/ask.h"
+#include "engine/commands/config/config.h"
 #include "engine/commands/hook/hook.h"
 #include "engine/commands/login.h"
 #include "engine/commands/logout.h"
 #include "engine/commands/mcp/mcp.h"
 #include "engine/commands/models.h"
 #include "engine/commands/permissions.h"
+#include "engine/commands/pr.h"
 #include "engine/commands/provider.h"
 #include "engine/commands/session.h"
 #include "engine/commands/sessions.h"
 #include "engine/commands/status.h"
+#include "engine/commands/workspace.h"
 
 namespace tarv::cli {
 namespace {
@@ -24,17 +27,21 @@ constexpr std::pair<Command, CommandHandler> handlers[] = {
     {Command::acp, runAcp},
     {Command::ask, runAsk},
     {Command::completion, runCompletion},
+    {Command::config, runConfig},
     {Command::hook, runHook},
+    {Command::issue, runIssue},
     {Command::login, runLogin},
     {Command::logout, runLogout},
     {Command::mcp, runMcp},
     {Command::models, runModels},
     {Command::permissions, runPermissions},
+    {Command::pr, runPr},
     {Command::provider, runProvider},
     {Command::session, runSession},
     {Command::sessions, runSessions},
     {Command::slack, runSlack},
     {Command::status, runStatus},
+    {Command::workspace, runWorkspace},
 };
 
 }  // namespace

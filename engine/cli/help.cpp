@@ -10,14 +10,6 @@
 namespace tarv::cli {
 namespace {
 
-// A line of the top-level help. In the list of commands, `command` is what the line stands for, whose summary
-// fills in for a missing text; a line without a label parts two groups.
-struct UsageEntry {
-  std::string_view label;
-  std::string_view text;
-  std::optional<Command> command = {};
-};
-
 constexpr UsageEntry commandEntries[] = {
     {"ask <prompt>", {}, Command::ask},
     {},
@@ -175,6 +167,10 @@ void appendSubcommands(std::string& out, std::span<const SubcommandSpec> subcomm
 }
 
 }  // namespace
+
+std::span<const UsageEntry> topFlags() {
+  return flagEntries;
+}
 
 std::string topUsage(std::size_t width) {
   std::string out = fmt::format("tarv v{}\n", engineVersion);

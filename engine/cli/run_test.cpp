@@ -76,7 +76,7 @@ TEST(Run, MistakesInArgumentsShowTheUsage) {
           .err.starts_with("tarv sessions: --limit takes a whole number from 1 to 100, not 101\nusage: "));
   EXPECT_TRUE(run({"sessions", "--limit", "_5"}).err.find("not _5\n") != std::string::npos);
   EXPECT_NE(run({"sessions", "--limit", "1_0_0"}).status, 2);
-  EXPECT_NE(run({"config", "set", "key", "-5"}).status, 2);
+  EXPECT_NE(run({"config", "set", "max_agent_steps", "-5"}).status, 2);
   EXPECT_TRUE(run({"pr", "--add-dir", "x"})
                   .err.starts_with("tarv pr: unknown flag --add-dir; it goes before the command: tarv "
                                    "--add-dir <path> pr\nusage: tarv pr "));

@@ -110,32 +110,36 @@ Result<int> runToEnd(const AskOptions& options, const GlobalFlags& flags, AskOut
 
 }  // namespace
 
-Result<int> runAsk(const CommandCall& call) {
-  const auto options = ask::parseOptions(call);
-  if (!options) return reportMistake(call, options.error());
-
+Result<AskResult> ask::answer(const CommandCall& call, const AskOptions& options) {
   using native::StandardStream;
   const bool outIsTerminal = native::isTerminal(StandardStream::output);
   CancelSource cancel;
   AskOutput output({.out = call.out,
                     .err = call.err,
-                    .format = options->format,
-                    .quiet = options->quiet,
+                    .command = call.command.name,
+                    .format = options.format,
+                    .quiet = options.quiet,
                     .outIsTerminal = outIsTerminal,
                     .errIsTerminal = native::isTerminal(StandardStream::errorOutput),
                     .together = native::outputsMeet(),
-                    .colors = showsColors(*options),
+                    .colors = showsColors(options),
                     .rendersAnswers = outIsTerminal && env::get("TERM").value_or("dumb") != "dumb",
                     .onLost = [&cancel] { cancel.cancel(); }});
   AskResult result;
-  const int signal = TRY(runToEnd(*options, call.flags, output, cancel, result));
-  if (options->format != AskFormat::text) {
+  const int signal = TRY(runToEnd(options, call.flags, output, cancel, result));
+  if (options.format != AskFormat::text) {
     output.fill(result);
-    output.event(ask::writeResult(result, options->format == AskFormat::events));
+    output.event(ask::writeResult(result, options.format == AskFormat::events));
     if (const Error lost = output.lost(); lost != Error::None) return fail(lost);
   }
   if (signal) native::endBySignal(signal);
-  return result.exitCode;
+  return result;
+}
+
+Result<int> runAsk(const CommandCall& call) {
+  const auto options = ask::parseOptions(call);
+  if (!options) return reportMistake(call, options.error());
+  return TRY(ask::answer(call, *options)).exitCode;
 }
 
 }  // namespace tarv

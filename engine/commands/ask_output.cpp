@@ -92,7 +92,7 @@ void AskOutput::answer(const AssistantOutput& output) {
       return;
     case Kind::operational:
       if (output.text == "\n") return;  // lines come with an end of their own
-      if (showsProgress()) writeLine(fmt::format("tarv ask: {}", output.text));
+      if (showsProgress()) writeLine(signedText(output.text));
       return keepNotice("system", "neutral", std::string(output.text));
     case Kind::turnFailure:
       if (output.text == "\n") return;
@@ -159,6 +159,14 @@ void AskOutput::line(std::string_view text) {
   writeLine(text);
 }
 
+void AskOutput::tell(std::string_view text) {
+  line(signedText(text));
+}
+
+std::string AskOutput::signedText(std::string_view text) const {
+  return fmt::format("tarv {}: {}", setup_.command, text);
+}
+
 void AskOutput::dimLine(std::string_view text) {
   if (!setup_.colors || !setup_.errIsTerminal) return line(text);
   const std::lock_guard lock(mutex_);
@@ -183,7 +191,7 @@ void AskOutput::failure(std::string_view text) {
 }
 
 void AskOutput::tellFailure(std::string_view text) {
-  if (!tells(AskFormat::json)) writeLine(fmt::format("tarv ask: {}", text));
+  if (!tells(AskFormat::json)) writeLine(signedText(text));
   keepNotice("system", "warning", std::string(text));
 }
 

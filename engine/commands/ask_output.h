@@ -19,6 +19,7 @@ class AskOutput {
   struct Setup {
     output::Sink& out;
     output::Sink& err;
+    std::string_view command = "ask";
     AskFormat format = AskFormat::text;
     bool quiet = false;
     bool outIsTerminal = false;
@@ -43,6 +44,8 @@ class AskOutput {
   // On standard error, on a line of its own.
   void line(std::string_view text);
   void dimLine(std::string_view text);
+  // The same behind "tarv ask: ".
+  void tell(std::string_view text);
   // What the user must know of: whole lines.
   void report(std::string_view lines);
   // The same for people who follow the run.
@@ -75,6 +78,7 @@ class AskOutput {
     std::string cut;  // the beginning of a character
   };
 
+  std::string signedText(std::string_view text) const;
   void writeJson(std::string_view line);
   void writeOut(std::string_view text);
   void writeErr(std::string_view text);

@@ -99,8 +99,7 @@ Result<> AskRun::attachImages(AskResult& result) {
     if (!image) {
       const auto& [error, reason] = image.error();
       if (!output_.tells(AskFormat::json))
-        output_.line(
-            fmt::format("tarv ask: failed to attach image \"{}\": {}", text::sanitized(path), reason));
+        output_.tell(fmt::format("failed to attach image \"{}\": {}", text::sanitized(path), reason));
       result.error = fmt::format("{}: {}", errorName(error), path);
       return fail(error);
     }
@@ -147,8 +146,8 @@ Result<> AskRun::loadSettings(AskResult& result) {
 void AskRun::tellSettings(const std::vector<SettingsNotice>& notices) {
   for (const SettingsNotice& notice : notices) {
     const bool tightened = notice.kind == SettingsNoticeKind::privateStatePermissionsTightened;
-    output_.line(
-        fmt::format("tarv ask: {}: {}", severityOf(notice.kind),
+    output_.tell(
+        fmt::format("{}: {}", severityOf(notice.kind),
                     tightened ? fmt::format("Other users could write to {0}, so tarv took that access away. "
                                             "If you didn't write {0}/settings.json yourself, check it.",
                                             home::homeWord())
@@ -165,26 +164,25 @@ Result<> AskRun::tellNotices() {
     const auto saved = home ? settings::applyPatch(*home, UserPatch{.set = {{"yolo_acknowledged", true}}})
                             : fail(home.error());
     if (!saved) {
-      output_.line(
-          fmt::format("tarv ask: failed to save full access acknowledgment: {}", errorName(saved.error())));
+      output_.tell(fmt::format("failed to save full access acknowledgment: {}", errorName(saved.error())));
     }
   }
   if (const auto& profile = base_.settings.profile) {
     for (const std::string& key : profile->ignoredKeys) {
-      output_.line(fmt::format("tarv ask: note: profile '{}': tarv ignores its \"{}\"{}", profile->name,
+      output_.tell(fmt::format("note: profile '{}': tarv ignores its \"{}\"{}", profile->name,
                                text::sanitized(key),
                                key == "permission_mode" ? ", which only your own profiles may set" : ""));
     }
   }
   const std::string placement = toolPlacement::olderWordsText(options_.toolPlacements);
-  if (!placement.empty()) output_.line("tarv ask: --config: " + placement);
+  if (!placement.empty()) output_.tell("--config: " + placement);
   tellSettings(base_.settings.notices);
   for (const PermissionRule& rule : base_.settings.permissionRules) {
     if (const std::string problem = permissions::unknownToolWarning(rule); !problem.empty())
-      output_.line("tarv ask: note: " + problem);
+      output_.tell("note: " + problem);
   }
   if (options_.promptMended)
-    output_.line("tarv ask: note: some bytes of the prompt are no UTF-8 text, and were replaced by \ufffd");
+    output_.tell("note: some bytes of the prompt are no UTF-8 text, and were replaced by \ufffd");
   return {};
 }
 
@@ -221,7 +219,7 @@ Result<> AskRun::keepBinding() {
       options_.run.model && base_.catalog.loaded() &&
       std::ranges::find(base_.catalog.models(), model, &ModelEntry::id) == base_.catalog.models().end();
   if (unlisted) {
-    output_.line(fmt::format("tarv ask: note: --model {} is not kept for this session: {} does not list it",
+    output_.tell(fmt::format("note: --model {} is not kept for this session: {} does not list it",
                              text::sanitized(model), provider));
   }
   if (unlisted || base_.settings.modelSource == ProvenanceLayer::environment) {
@@ -233,9 +231,8 @@ Result<> AskRun::keepBinding() {
       chosen.model = before->model;
     }
     if (switched && !base_.settings.savedModel) {
-      output_.line(
-          fmt::format("tarv ask: note: --provider {0} is not kept for this session: no {0} model is set {1}",
-                      provider, unlisted ? "in the settings" : "outside TARV_MODEL"));
+      output_.tell(fmt::format("note: --provider {0} is not kept for this session: no {0} model is set {1}",
+                               provider, unlisted ? "in the settings" : "outside TARV_MODEL"));
     }
   }
   return before == chosen ? Result<>() : session_.setBinding(chosen);

@@ -30,9 +30,8 @@ Result<> AskSession::resume(const sessions::ResumeTarget& target) {
   const std::string here = TRY(fs::realPath("."));
   use(TRY(sessions::openRunSession(env::homeDir(), here, target, {})));
   for (const std::string& prompt : run_.resumed->damagedTurns) {
-    output_.line(
-        fmt::format("tarv ask: warning: this session is damaged; something is missing in the turn \"{}\"",
-                    text::collapseToOneLine(prompt, 80)));
+    output_.tell(fmt::format("warning: this session is damaged; something is missing in the turn \"{}\"",
+                             text::collapseToOneLine(prompt, 80)));
   }
   std::string& folder = run_.resumed->workspace;
   if (target.kind != sessions::ResumeTarget::Kind::id) {
@@ -52,7 +51,7 @@ Result<> AskSession::resume(const sessions::ResumeTarget& target) {
 
 Result<> AskSession::create(const LoadedSettings& settings, const SessionBinding& binding) {
   use(TRY(sessions::openRunSession(settings.userHome, settings.workspace, {}, {.binding = binding})));
-  if (!run_.warning.empty()) output_.line("tarv ask: warning: " + run_.warning);
+  if (!run_.warning.empty()) output_.tell("warning: " + run_.warning);
   return {};
 }
 

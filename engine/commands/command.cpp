@@ -138,6 +138,15 @@ Result<> writeUsageLine(const CommandCall& call) {
   return call.err.write(fmt::format("usage: tarv {}\n", call.command.usage));
 }
 
+Result<> tellFailure(const CommandCall& call, std::string_view message) {
+  return call.err.write(fmt::format("tarv {}: {}\n", call.command.name, message));
+}
+
+Result<> reportFailure(const CommandCall& call, Error code, std::string_view message) {
+  return wantsJson(call) ? output::printErrorLine(call.out, call.command.name, code, message)
+                         : tellFailure(call, message);
+}
+
 Result<int> reportUsageError(const CommandCall& call, Error code) {
   const auto mistake = findFlagMistake(call.command, call.args);
   if (wantsJson(call)) {
@@ -145,7 +154,7 @@ Result<int> reportUsageError(const CommandCall& call, Error code) {
     if (!text.empty()) TRY(output::printErrorLine(call.out, call.command.name, code, text));
     return usageError;
   }
-  if (mistake) TRY(call.err.write(fmt::format("tarv {}: {}\n", call.command.name, *mistake)));
+  if (mistake) TRY(tellFailure(call, *mistake));
   TRY(writeUsageLine(call));
   return usageError;
 }

@@ -67,6 +67,11 @@ bool wantsJson(const CommandCall& call);
 Result<int> reportUsageError(const CommandCall& call, Error code);
 Result<> writeUsageLine(const CommandCall& call);
 
+// "tarv provider: " or "tarv login: " before a line for the user.
+Result<> tellFailure(const CommandCall& call, std::string_view message);
+// The same, or one JSON line when the answer is to be JSON.
+Result<> reportFailure(const CommandCall& call, Error code, std::string_view message);
+
 // For a command that takes `--json` and nothing else: whether it was given. Error: InvalidLocalSurfaceArgs.
 Result<bool> parseJsonFlagOnly(args::Args args);
 

@@ -159,10 +159,6 @@ class Switch {
 
 }  // namespace
 
-Result<> tellFailure(const CommandCall& call, std::string_view message) {
-  return call.err.write(fmt::format("tarv {}: {}\n", call.command.name, message));
-}
-
 Result<SettingsLoadResult> loadForSwitch() {
   const auto userHome = env::homeDir();
   const std::string workspace = TRY(fs::realPath("."));

@@ -35,9 +35,6 @@ Result<SettingsLoadResult> loadForSwitch();
 Result<SwitchOutcome> saveChoice(const CommandCall& call, const SwitchRequest& request,
                                  const SettingsLoadResult& settings, const std::vector<ModelEntry>& models);
 
-// "tarv provider: " or "tarv login: " before a line for the user.
-Result<> tellFailure(const CommandCall& call, std::string_view message);
-
 }  // namespace commands
 
 }  // namespace tarv

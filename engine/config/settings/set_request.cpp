@@ -10,6 +10,7 @@
 #include "engine/config/settings/settings_file.h"
 #include "engine/config/settings/settings_keys.h"
 #include "engine/config/settings/settings_object.h"
+#include "engine/config/values/shortcuts.h"
 #include "engine/config/values/theme_value.h"
 #include "engine/config/values/value_words.h"
 
@@ -90,14 +91,50 @@ std::unexpected<SetRefusal> badValue(std::string_view advice) {
   return std::unexpected(SetRefusal{true, fs::abbreviateHome(advice)});
 }
 
+// The chord of "shortcuts.ctrl+1"; empty for every other key.
+std::string_view chordOf(std::string_view path) {
+  const auto [head, rest] = splitKeyPath(path);
+  return head == "shortcuts" ? rest : std::string_view();
+}
+
+// A command line, or a model preset as JSON.
+std::expected<json::Value, SetRefusal> parseShortcut(std::string_view chord, std::string_view text) {
+  json::Value action = text;
+  if (text::trim(text).starts_with('{')) action = json::parse(text).value_or(nullptr);
+  const auto parsed =
+      shortcuts::parse(json::Object{{std::string(chord), action}}, shortcuts::isAllowedCommand);
+  if (parsed) return action;
+  switch (parsed.error().error) {
+    case Error::UnknownChord:
+      return badValue("a key chord such as ctrl+1 or alt+m");
+    case Error::ReservedChord:
+      return std::unexpected(
+          SetRefusal{false, fmt::format("{} is reserved for tarv: it {}", parsed.error().reserved->spelling,
+                                        parsed.error().reserved->description)});
+    case Error::RefusedCommand:
+      return std::unexpected(SetRefusal{
+          false, "this command is not available from shortcuts; type it yourself if you intend to run it"});
+    default:
+      return badValue(
+          R"(an tarv command line such as "/fast", or a model preset {"provider","model","effort","fast_mode"})");
+  }
+}
+
 }  // namespace
 
 std::expected<json::Value, SetRefusal> parseSetValue(std::string_view path, std::string_view text) {
+  if (const std::string_view chord = chordOf(path); !chord.empty()) return parseShortcut(chord, text);
   const SettingsKey* key = findKey(splitKeyPath(path).head);
   if (!key || !isSettable(*key, path)) return std::unexpected(SetRefusal{false, hintFor(key)});
   Value value = read(*key, text);
   if (!value) return badValue(adviceFor(*key));
   return std::move(*value);
+}
+
+std::optional<SetRefusal> refuseUnset(std::string_view path) {
+  const SettingsKey* key = findKey(splitKeyPath(path).head);
+  if (!chordOf(path).empty() || (key && isSettable(*key, path))) return {};
+  return SetRefusal{false, hintFor(key)};
 }
 
 std::string describeRefusal(const SetRefusal& refusal, std::string_view key, std::string_view text,

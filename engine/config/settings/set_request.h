@@ -18,9 +18,10 @@ struct SetRefusal {
 
 namespace settings {
 
-// The value as settings.json holds it. The key must pass checkKeyPath. LATER: keys of `shortcuts`, which no
-// run takes.
+// The value as settings.json holds it. The key must pass checkKeyPath.
 std::expected<json::Value, SetRefusal> parseSetValue(std::string_view key, std::string_view text);
+// Whether the command line removes this key, which must pass checkKeyPath; what to do instead otherwise.
+std::optional<SetRefusal> refuseUnset(std::string_view key);
 
 // "invalid value for fast_mode: yes (use true or false)"; `source` is the flag or command that sets it.
 std::string describeRefusal(const SetRefusal& refusal, std::string_view key, std::string_view text,

@@ -57,7 +57,7 @@ Result<> check(const UserPatch& patch) {
     const auto [head, rest] = splitKeyPath(path);
     if (checkKeyPath(path)) return fail(Error::InvalidSettingsFormat);
     const SettingsKey* key = findKey(head);
-    if (!rest.empty() && key->keyedMap && !parseToolPlacementKey(path))
+    if (!rest.empty() && key->keyedMap && head != "shortcuts" && !parseToolPlacementKey(path))
       return fail(Error::InvalidSettingsFormat);
   }
   return {};

@@ -20,7 +20,12 @@ bool unsetKeyPath(json::Value& object, std::string_view written) {
     return (head == "fast_mode" && object.remove("fast_mode_model_bound")) || removed;
   }
   json::Value* parent = object.find(head);
-  if (!parent || !parent->object() || !parent->remove(rest)) return false;
+  if (!parent || !parent->object()) return false;
+  // A chord may be written in several ways.
+  const bool removed = std::erase_if(*parent->object(), [&](const json::Member& member) {
+    return member.key == rest || shortcuts::sameKeyPath("shortcuts." + member.key, path);
+  });
+  if (!removed) return false;
   if (parent->object()->empty()) object.remove(head);
   return true;
 }

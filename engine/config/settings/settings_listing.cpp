@@ -110,11 +110,17 @@ Result<json::Value> parseDocument(const std::optional<std::string>& text) {
   return document.object() ? std::move(document) : json::Value(json::Object());
 }
 
-Result<json::Value> readGlobal() {
-  const auto userHome = env::homeDir();
+Result<json::Value> readGlobal(const std::optional<std::string>& userHome) {
   if (!userHome) return json::Value(json::Object());
   const HomeDir home = TRY(HomeDir::open(*userHome, HomeDir::Access::repair));
   return parseDocument(TRY(readHomeFile(home)).text);
+}
+
+Result<json::Value> readProject(std::string_view workspace) {
+  auto text =
+      fs::ifExists(fs::readFile(fs::here, paths::join({workspace, ".tarv.json"}), {.limit = mostFileBytes}));
+  if (text && *text) **text = withoutMark(std::move(**text));
+  return parseDocument(TRY(text));
 }
 
 }  // namespace
@@ -154,6 +160,12 @@ std::vector<UnknownSetting> findUnknown(const json::Value& document, bool projec
   return unknown;
 }
 
+std::string suggestionFor(const UnknownSetting& unknown) {
+  args::DidYouMean meant(unknown.key);
+  for (const std::string_view candidate : unknown.candidates) meant.offer(candidate);
+  return matchKnownKey(meant.best());
+}
+
 std::string unknownText(const UnknownSetting& unknown, std::string_view file) {
   std::string text = "unknown setting ";
   const bool nested = !unknown.parent.empty();
@@ -161,39 +173,38 @@ std::string unknownText(const UnknownSetting& unknown, std::string_view file) {
                      unknown.key);
   if (!file.empty()) text.append(" in ").append(file);
   if (unknown.workspace) text.append(" for workspace ").append(text::sanitized(*unknown.workspace));
-  args::DidYouMean meant(unknown.key);
-  for (const std::string_view candidate : unknown.candidates) meant.offer(candidate);
-  if (!meant.best().empty()) text += fmt::format(" (did you mean {}?)", matchKnownKey(meant.best()));
+  const std::string meant = suggestionFor(unknown);
+  if (!meant.empty()) text += fmt::format(" (did you mean {}?)", meant);
   return text;
 }
 
-Result<EffectiveSettings> collectEffective(std::string_view workspace, ListScope scope) {
-  EffectiveSettings out;
-  const json::Value global = TRY(readGlobal());
+std::expected<SettingsListing, UnreadableSettings> collectListing(std::string_view workspace,
+                                                                  ListScope scope) {
+  SettingsListing out;
+  const auto userHome = env::homeDir();
+  const auto global = readGlobal(userHome);
+  if (!global) return std::unexpected(UnreadableSettings{global.error(), fileLabel()});
   const auto add = [&](const json::Value& document, Source source) {
     std::ranges::move(listEntries(document, source), std::back_inserter(out.entries));
   };
-  json::Value project;
-  if (scope == ListScope::all) {
-    const std::string path = paths::join({workspace, ".tarv.json"});
-    const auto text = fs::readFile(fs::here, path, {.limit = mostFileBytes});
-    if (auto document = text ? json::parse(*text) : fail(text.error())) project = std::move(*document);
-    add(project, Source::project);
-  }
-  if (scope != ListScope::workspace) add(global, Source::global);
-  const json::Value* workspaces = global.find("workspaces");
-  const json::Value* entry = workspaces ? workspaces->find(workspace) : nullptr;
-  if (entry && scope != ListScope::global) add(*entry, Source::workspace);
-  listOverrides(out.entries);
+  const auto addUnknown = [&](const json::Value& document, bool project) {
+    for (UnknownSetting& unknown : findUnknown(document, project)) {
+      const bool inScope = unknown.workspace ? scope != ListScope::global && *unknown.workspace == workspace
+                                             : scope != ListScope::workspace;
+      if (inScope) out.unknown.push_back({std::move(unknown), project ? ".tarv.json" : fileLabel()});
+    }
+  };
+  const auto project = scope == ListScope::all ? readProject(workspace) : json::Value();
+  if (!project) return std::unexpected(UnreadableSettings{project.error(), ".tarv.json"});
 
-  for (const UnknownSetting& unknown : findUnknown(global, false)) {
-    const bool inScope = unknown.workspace ? scope != ListScope::global && *unknown.workspace == workspace
-                                           : scope != ListScope::workspace;
-    if (inScope) out.unknown.push_back(unknownText(unknown, fileLabel()));
-  }
-  for (const UnknownSetting& unknown : findUnknown(project, true)) {
-    out.unknown.push_back(unknownText(unknown, ".tarv.json"));
-  }
+  add(*project, Source::project);
+  if (scope != ListScope::workspace) add(*global, Source::global);
+  const json::Value* workspaces = global->find("workspaces");
+  const json::Value* entry = workspaces ? findWorkspaceEntry(*workspaces, workspace, userHome) : nullptr;
+  if (entry && scope != ListScope::global) add(*entry, Source::workspace);
+  if (scope == ListScope::all) listOverrides(out.entries);
+  addUnknown(*global, false);
+  addUnknown(*project, true);
   return out;
 }
 

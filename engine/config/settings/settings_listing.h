@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <expected>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -20,9 +21,18 @@ struct SettingsEntry {
   std::string_view variable;  // for the environment
 };
 
-struct EffectiveSettings {
+struct SettingsListing {
+  struct Unknown {
+    UnknownSetting setting;
+    std::string file;
+  };
   std::vector<SettingsEntry> entries;  // of several with one path, the last holds
-  std::vector<std::string> unknown;    // a sentence for each unknown key
+  std::vector<Unknown> unknown;
+};
+
+struct UnreadableSettings {
+  Error error;
+  std::string file;
 };
 
 namespace settings {
@@ -33,12 +43,15 @@ std::vector<SettingsEntry> listEntries(const json::Value& document, SettingsEntr
 // The keys of settings.json, workspaces' entries included, or of a project's file, that the table doesn't
 // hold.
 std::vector<UnknownSetting> findUnknown(const json::Value& document, bool project);
+// The known key that was probably meant; empty when none is near.
+std::string suggestionFor(const UnknownSetting& unknown);
 // "unknown setting sound.loud in ~/.tarv/settings.json (did you mean ...?)"; the file may be empty.
 std::string unknownText(const UnknownSetting& unknown, std::string_view file);
 
 enum class ListScope : std::uint8_t { all, global, workspace };
-// Reads the files afresh. A missing settings.json has no entries; one that cannot be read is an error.
-Result<EffectiveSettings> collectEffective(std::string_view workspace, ListScope scope);
+// Reads the files afresh; a missing one has no entries. `workspace` is its real path.
+std::expected<SettingsListing, UnreadableSettings> collectListing(std::string_view workspace,
+                                                                  ListScope scope);
 
 }  // namespace settings
 }  // namespace tarv

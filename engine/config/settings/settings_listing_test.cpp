@@ -24,7 +24,7 @@ TEST(SettingsListing, EveryKeyWithItsSource) {
   home.set("TARV_SOUND", "off");
   home.set("TARV_PERMISSION_MODE", "nonsense");
 
-  const auto listed = settings::collectEffective(home.workspace(), settings::ListScope::all);
+  const auto listed = settings::collectListing(home.workspace(), settings::ListScope::all);
   ASSERT_TRUE(listed);
   std::vector<std::string> lines;
   for (const SettingsEntry& entry : listed->entries) {
@@ -35,14 +35,16 @@ TEST(SettingsListing, EveryKeyWithItsSource) {
                                  "1 sound.max=false", "1 shortcuts.ctrl+1.provider=\"codex\"", "1 models={}",
                                  "2 effort=\"low\"", "3 models.google=\"m\"", "3 sound.turn_end=false",
                                  "3 sound.attention_required=false", "3 sound.max=false"));
+  std::vector<std::string> unknown;
+  for (const auto& [setting, file] : listed->unknown) unknown.push_back(settings::unknownText(setting, file));
   EXPECT_THAT(
-      listed->unknown,
+      unknown,
       ElementsAre("unknown setting sound.loud in ~/.tarv/settings.json",
                   fmt::format("unknown setting efort in ~/.tarv/settings.json for workspace {} (did you mean "
                               "effort?)",
                               home.workspace()),
                   "unknown setting colour in .tarv.json"));
-  EXPECT_EQ(settings::collectEffective(home.workspace(), settings::ListScope::global)->unknown.size(), 1u);
+  EXPECT_EQ(settings::collectListing(home.workspace(), settings::ListScope::global)->unknown.size(), 1u);
 }
 
 }  // namespace

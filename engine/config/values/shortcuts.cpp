@@ -193,6 +193,15 @@ std::expected<std::vector<ShortcutBinding>, ShortcutProblem> shortcuts::parse(co
   return bindings;
 }
 
+bool shortcuts::isAllowedCommand(std::string_view line) {
+  constexpr std::string_view plain[] = {"/help",    "/status",  "/stats",   "/usage",
+                                        "/credits", "/balance", "/version", "/ultrafast"};
+  constexpr std::string_view withArguments[] = {"/model", "/effort", "/fast", "/statusline", "/sound"};
+  const std::string_view name = line.substr(0, line.find_first_of(" \t"));
+  const bool alone = text::trim(line) == name;
+  return text::isOneOf(name, withArguments) || (alone && text::isOneOf(name, plain));
+}
+
 bool shortcuts::sameKeyPath(std::string_view a, std::string_view b) {
   constexpr std::string_view prefix = "shortcuts.";
   if (a == b) return true;

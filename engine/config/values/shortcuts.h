@@ -99,6 +99,9 @@ using CommandFilter = std::function<bool(std::string_view)>;
 std::expected<std::vector<ShortcutBinding>, ShortcutProblem> parse(const json::Value& value,
                                                                    const CommandFilter& mayRun = {});
 
+// Whether a shortcut may run the command line. Most are for the user to type.
+bool isAllowedCommand(std::string_view line);
+
 // Whether two dotted key paths name one setting: "shortcuts.Ctrl+1" and "shortcuts.ctrl+1" do.
 bool sameKeyPath(std::string_view a, std::string_view b);
 
