@@ -205,6 +205,26 @@ bool isDefinitionLine(SourceLanguage language, const SourceLine& line) {
   }
 }
 
+SourceLine withParameters(SourceLanguage language, SourceLine line, std::string_view rest,
+                          std::string& joined) {
+  constexpr int mostLines = 30;
+  line.next = firstFilledLine(rest);
+  const auto open = [](std::string_view text) {
+    return std::ranges::count(text, '(') - std::ranges::count(text, ')');
+  };
+  const bool mayGoOn = language == SourceLanguage::cFamily || language == SourceLanguage::javascript;
+  std::ptrdiff_t depth = mayGoOn ? open(line.trimmed) : 0;
+  if (depth <= 0) return line;
+  joined = line.trimmed;
+  for (int count = 0; count < mostLines && depth > 0 && !rest.empty(); ++count) {
+    const std::string_view next = trimLine(nextLine(rest));
+    if (next.ends_with(';')) return line;
+    joined.append(" ").append(next);
+    depth += open(next);
+  }
+  return depth == 0 ? SourceLine{line.whole, joined, firstFilledLine(rest)} : line;
+}
+
 bool definesName(SourceLanguage language, std::string_view text, std::string_view name) {
   text = withoutFirstParentheses(withoutFirstParentheses(text, "func ("), "pub(");
   // The name stands before its parameters, type or value. "a::b" and, in Lua, "a:b" are one name.

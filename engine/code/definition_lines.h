@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 namespace tarv::code_tools {
@@ -30,6 +31,11 @@ struct SourceLine {
   std::string_view next;     // the next line that isn't blank, trimmed; may be empty
 };
 bool isDefinitionLine(SourceLanguage language, const SourceLine& line);
+
+// A function's parameters may stand on several lines: the line together with those that close its
+// parentheses, which `joined` holds. `rest` is what follows the line; sets `next`.
+SourceLine withParameters(SourceLanguage language, SourceLine line, std::string_view rest,
+                          std::string& joined);
 
 // Whether a definition line defines this name: "Start" and not "Server" in "func (s *Server) Start() {".
 bool definesName(SourceLanguage language, std::string_view trimmed, std::string_view name);

@@ -46,8 +46,8 @@ Outline outlineOf(std::string_view content, SourceLanguage language) {
       if (fence) fenced = !fenced;
       if (fence || fenced) continue;
     }
-    line.next = firstFilledLine(content);
-    if (!isDefinitionLine(language, line)) continue;
+    std::string joined;
+    if (!isDefinitionLine(language, withParameters(language, line, content, joined))) continue;
     outline.more = outline.entries.size() == mostEntries;
     if (outline.more) continue;
     const std::string_view text = line.trimmed.substr(0, line.trimmed.find_last_not_of(" \t{") + 1);

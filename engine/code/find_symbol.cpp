@@ -89,6 +89,13 @@ class SymbolSearch {
     return text::isValidUtf8(text) ? std::optional(text) : std::nullopt;
   }
 
+  bool isDefinition(SourceLanguage language, SourceLine line, std::string_view rest) const {
+    if (language == SourceLanguage::markdown) return false;
+    std::string joined;
+    line = withParameters(language, line, rest, joined);
+    return isDefinitionLine(language, line) && definesName(language, line.trimmed, name_.literal());
+  }
+
   void searchLines(std::size_t index, SourceLanguage language, std::string_view content) {
     std::uint64_t number = 1;
     std::size_t counted = 0;  // up to there
@@ -103,9 +110,7 @@ class SymbolSearch {
       SourceLine line{.whole = nextLine(rest)};
       at = content.size() - rest.size();
       line.trimmed = trimLine(line.whole);
-      line.next = firstFilledLine(rest);
-      const bool defines = language != SourceLanguage::markdown && isDefinitionLine(language, line) &&
-                           definesName(language, line.trimmed, name_.literal());
+      const bool defines = isDefinition(language, line, rest);
       // A little more than is shown tells that the line goes on.
       (defines ? findings_.definitions : findings_.uses)
           .add({index, number, std::string(utf8::prefix(line.trimmed, lineBudget + 4))});

@@ -46,6 +46,16 @@ TEST_F(FindSymbol, FindsDefinitionsInCommonLanguages) {
        "Foo",
        "class Foo : public Bar {\nvoid Foo::bar() {\nconst Foo& get() {\nrun([](Foo x) {\n",
        {1}},
+      {"a.cc",
+       "load",
+       "int load(const char* a,\n         int b) {\n  if (load(a,\n           b)) {\nint load(int a,\n       "
+       "  int "
+       "b)\n{\n  x = load(a,\n           b);\n",
+       {1, 5}},
+      {"B.java",
+       "load",
+       "  public int load(\n      String a,\n      int b) throws X {\n    load(\n      a);\n",
+       {1}},
       {"A.java", "load", "  public static <T> List<T> load(String a) {\n    x = load(a);\n", {1}},
       {"a.cs", "Load", "    public async Task<int> Load(int a)\n    {\n        Load(a)\n        {\n", {1}},
       {"a.js", "load", "const load = async (a) => {\nclass A {\n  load(a) {\n  x.load(a) {\n", {1, 3}},

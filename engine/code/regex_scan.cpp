@@ -8,6 +8,7 @@ namespace tarv::code_tools {
 namespace {
 
 constexpr std::size_t mostBytes = 2 << 20;
+constexpr std::size_t blockBytes = 64 << 10;  // between two looks at whether the search is to end
 
 // For one thread.
 class Scanner {
@@ -44,9 +45,18 @@ class Scanner {
   void searchText(std::size_t index, std::string_view text) {
     std::uint64_t number = 1;
     std::size_t counted = 0;  // up to here
+    std::string_view block;   // from the text's beginning to the end of a line
     for (std::size_t at = 0; at < text.size();) {
-      const std::size_t match = query_.program.find(text, at);
-      if (match == text.npos || (match == text.size() && text.ends_with('\n'))) return;
+      if (at >= block.size()) {
+        if (!query_.control.check()) return;
+        block = text.substr(0, text.find('\n', at + blockBytes));
+        if (block.size() < text.size()) block = text.substr(0, block.size() + 1);
+      }
+      const std::size_t match = query_.program.find(block, at);
+      if (match == text.npos || (match == block.size() && block.ends_with('\n'))) {
+        at = block.size();
+        continue;
+      }
       const std::size_t start = match == 0 ? 0 : text.rfind('\n', match - 1) + 1;
       const std::size_t end = std::min(text.find('\n', match), text.size());
       if (found.files.empty() || found.files.back() != index) found.files.push_back(index);

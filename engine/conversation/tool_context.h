@@ -28,7 +28,6 @@ struct ToolDef;
 
 // Each lives as long as its session. The tool that needs one includes its header; the class stands beside the
 // tool or is an interface there, filled from above.
-class ImageCatalog;
 class McpToolbox;
 class MonitorRegistry;
 class ReadRegistry;
@@ -88,6 +87,7 @@ struct ToolContext {
   std::string displayText;  // for the user, where the model's text won't do
   std::optional<ReadReceipt> receipt;
   std::string modelNote;  // a message of its own for the model
+  TokenUsage usage;       // of model calls that the tool made
 
   // The way to the user. An empty slot: this run has none.
   std::function<Result<AskAnswers>(const std::vector<AskQuestion>&)> ask;
@@ -110,7 +110,6 @@ struct ToolContext {
 
   // Null where the run has none.
   ReadRegistry* reads = nullptr;
-  ImageCatalog* images = nullptr;
   ShellSessionRegistry* shellSessions = nullptr;
   MonitorRegistry* monitors = nullptr;
   const ToolboxHost* toolbox = nullptr;

@@ -66,7 +66,10 @@ std::optional<PermissionDecision> judgeByMode(const ToolDef& tool, const CallSub
   // What an approved command writes may be read, and the command ended.
   const bool observes =
       (subject.shell && subject.shell->chars.empty()) || (tool.name() == "monitor" && subject.grant.empty());
-  if (observes || (automatic && tool.asksOutsideAuto) || (!tool.asksOutsideAuto && !tool.needsReview))
+  // The user attached the images that a call names by their numbers.
+  const bool attached = tool.kind == ToolKind::vision && subject.rule.parts.empty();
+  if (observes || attached || (automatic && tool.asksOutsideAuto) ||
+      (!tool.asksOutsideAuto && !tool.needsReview))
     return allow(GrantSource::autoMode);
   return std::nullopt;
 }

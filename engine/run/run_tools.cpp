@@ -25,8 +25,8 @@ std::vector<ToolDef> allBuiltInTools() {
                              toolRows::writeFile, toolRows::editFile,      web::toolRow,
                              shell::toolRow(),    toolRows::readToolResult};
   std::ranges::copy(code_tools::rows, std::back_inserter(tools));
-  for (const ToolDef& tool :
-       {toolRows::folderTree, toolRows::subagent, toolRows::question, toolRows::toolbox, monitors::toolRow})
+  for (const ToolDef& tool : {toolRows::folderTree, toolRows::subagent, toolRows::question, toolRows::toolbox,
+                              vision::toolRow, monitors::toolRow})
     tools.push_back(tool);
   return tools;
 }
@@ -67,6 +67,7 @@ RunTools::RunTools(const Setup& setup)
       tools_(toolsFor(setup)),
       toolbox_({.tools = tools_, .hostTools = {}, .menu = {}, .mcp = mcp_}),
       reviewer_(base_, !setup.agentName.empty()),
+      vision_(base_),
       permissions_({.rules = base_.settings.permissionRules,
                     .workspace = base_.settings.workspace,
                     .addedFolders = base_.addedFolders,
@@ -99,6 +100,7 @@ RunTools::RunTools(const Setup& setup)
   context_.toolbox = &toolbox_;
   context_.webFetches = &webFetches_;
   context_.mcp = mcp_;
+  context_.vision = &vision_;
   mcpCalls_ = std::make_unique<McpCalls>(*mcp_, tools_, [this](const ToolCall& call) {
     return permissions_.decideCall(call, permissionMode());
   });
@@ -155,11 +157,13 @@ std::optional<RuleAction> RunTools::adviceOfHooks(const ToolCall& call) const {
 
 ProjectInstructions RunTools::beginTurn(std::span<const ConversationFrame> history, const UserInput& prompt) {
   reviewer_.beginTurn(userRequests(history, prompt));
+  vision_.beginTurn(history, prompt);
   if (!std::exchange(numbered_, true)) shellSessions_.numberAfter(sessions::shellSessionsOf(history));
   if (ownMcp_) ownMcp_->readConfiguration();
   offered_.clear();
   for (const ToolDef& tool : tools_) {
     if (tool.kind == ToolKind::toolbox && !hasMcpServers()) continue;
+    if (tool.kind == ToolKind::vision && !vision_.available()) continue;
     if (!permissions_.neverAllows(tool.name(), permissionMode())) offered_.push_back(tool);
   }
   std::ranges::copy(mcp_->alwaysOffered(cancelToken()), std::back_inserter(offered_));

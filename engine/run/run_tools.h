@@ -7,6 +7,7 @@
 #include "engine/mcp/server_entry.h"
 #include "engine/permissions/session_permissions.h"
 #include "engine/run/run_base.h"
+#include "engine/run/run_vision.h"
 #include "engine/run/safety_reviewer.h"
 #include "engine/sessions/session.h"
 #include "engine/shell/sessions.h"
@@ -114,6 +115,7 @@ class RunTools : public TurnTools {
   const ToolboxHost toolbox_;
   std::vector<ToolDef> offered_;
   SafetyReviewer reviewer_;
+  RunVision vision_;
   SessionPermissions permissions_;
   std::unique_ptr<McpCalls> mcpCalls_;  // commands hold on to it
   std::optional<SessionRules> rules_;

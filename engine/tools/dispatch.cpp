@@ -126,6 +126,7 @@ Result<ToolRunResult> dispatchCall(ToolContext& context, const ToolCall& call,
   context.displayText.clear();
   context.modelNote.clear();
   context.receipt.reset();
+  context.usage = {};
   const ToolDef* tool = ToolDef::find(context.tools, call.name);
   if (!tool) return unsupportedTool(context.tools, call.name);
   if (auto unavailable = checkAvailability(context, call)) return refusal(std::move(*unavailable));
@@ -139,6 +140,7 @@ Result<ToolRunResult> dispatchCall(ToolContext& context, const ToolCall& call,
   result.output = TRY((*request)->run(context));
   result.displayText = context.displayText;
   result.modelNote = context.modelNote;
+  result.usage = context.usage;
   result.wholeFileRead = context.receipt && context.receipt->wholeContent;
   return result;
 }

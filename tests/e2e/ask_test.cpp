@@ -294,6 +294,23 @@ TEST(Ask, ImagesGoWithThePrompt) {
   EXPECT_THAT(tarv.run({"ask", "--image", "text.png", "what?"}).errors, HasSubstr("unsupported image type"));
 }
 
+TEST(Ask, AModelWithoutEyesHasImagesDescribed) {
+  const std::string seen =
+      R"({"images":[{"image_id":1,"status":"ok","summary":"A red dot","visible_text":[],"details":[]}]})";
+  ScriptedModel model(
+      {call("vision", R"({"image_ids":[1],"focus":"everything"})"), say(seen), say("It is red.")});
+  Tarv tarv;
+  tarv.useModel(model, Wire::responses,
+                {{"model_defaults", json::Object{{"supports_vision", false}}}, {"vision_model", "eyes"}});
+  tarv.workspace.write("dot.gif", std::string("GIF89a\1\0\1\0\0\0\0;", 14));
+  EXPECT_EQ(tarv.run({"ask", "--image", "dot.gif", "what is it?"}).output, "It is red.\n");
+  EXPECT_THAT(model.request(0).body, HasSubstr("<available_images>\\n[Image #1]\\n</available_images>"));
+  EXPECT_THAT(model.request(0).body, Not(HasSubstr("data:image/gif")));
+  EXPECT_THAT(model.request(1).body, HasSubstr("data:image/gif;base64,R0lGODlh"));
+  EXPECT_EQ(text(parsed(model.request(1).body), "model"), "eyes");
+  EXPECT_THAT(model.request(2).body, HasSubstr("A red dot"));
+}
+
 TEST(Ask, ALaterRunShowsTheModelWhatToolsHaveShownIt) {
   ScriptedModel model({call("read_file", R"({"path":"dot.gif"})"), say("A dot."), say("Still a dot.")});
   Tarv tarv;

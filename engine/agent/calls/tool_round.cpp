@@ -53,7 +53,7 @@ std::vector<ToolCall> ToolRunner::prepare(std::vector<ToolCall> calls, const Can
   std::vector<ToolCall> readable;
   for (PlannedCall& planned : calls_) {
     planned.title = toolReports::titleOf(setup_.host, planned.runs, setup_.conversation);
-    if (planned.runs.name == "vision" && !planned.tool && !planned.answer)
+    if (planned.runs.name == "vision" && setup_.images != ImageSupport::nonNative && !planned.answer)
       planned.answer = CallOutcome::notRun(visionUnavailable(setup_));
     hear(planned.hookWord, rules_);
     readable.push_back(planned.call);

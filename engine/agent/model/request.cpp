@@ -6,6 +6,7 @@
 #include "engine/base/system/trace.h"
 #include "engine/config/connections/models.h"
 #include "engine/conversation/history_messages.h"
+#include "engine/conversation/tool_texts.h"
 #include "engine/providers/request_size.h"
 
 namespace tarv::model {
@@ -22,10 +23,11 @@ constexpr std::string_view languageRetryBlock =
     "correction.\n</response_language_control>";
 constexpr std::uint32_t greetingLimit = 512;  // tokens of an answer to a mere greeting
 
-std::vector<ToolDeclaration> declarations(std::span<const ToolDef> tools) {
+std::vector<ToolDeclaration> declarations(std::span<const ToolDef> tools, bool withVision) {
   std::vector<ToolDeclaration> declared;
   declared.reserve(tools.size());
   for (const ToolDef& tool : tools) {
+    if (tool.kind == ToolKind::vision && !withVision) continue;
     ToolDeclaration& one =
         declared.emplace_back(ToolDeclaration{.name = std::string(tool.name()),
                                               .description = std::string(tool.text->description),
@@ -112,6 +114,11 @@ bool onlyTalks(const TurnState& turn) {
          !turn.capabilities.supports.toolUse;
 }
 
+bool seesByTool(const TurnState& turn) {
+  return turn.capabilities.images == ImageSupport::nonNative && !onlyTalks(turn) &&
+         ToolDef::find(turn.host.tools.offered(), toolTexts::vision.name);
+}
+
 Result<ModelCallRequest> assembleRequest(const TurnState& turn, const RequestTuning& tuning) {
   const TurnOptions& run = turn.options;
   ModelCallRequest request;
@@ -123,7 +130,12 @@ Result<ModelCallRequest> assembleRequest(const TurnState& turn, const RequestTun
   addPassingNotes(request.messages, turn, tuning);
   request.options = TRY(callOptions(turn, tuning));
   if (request.options.promptCaching) markForCache(request.messages, turn.messages);
-  if (!turn.greeting && !onlyTalks(turn)) request.tools = declarations(turn.host.tools.offered());
+  const bool byTool = seesByTool(turn);
+  // What the user has just attached is looked at first. Other servers may not know how to insist on a tool.
+  if (byTool && turn.steps == 0 && !turn.record.user.images.empty() &&
+      run.model.provider.kind == ProviderKind::gateway)
+    request.options.visionTool = VisionTool::only;
+  if (!turn.greeting && !onlyTalks(turn)) request.tools = declarations(turn.host.tools.offered(), byTool);
   request.credential = turn.credential;
   request.hostManaged = run.hostManagedCredential;
   request.control.cancel = turn.cancel;

@@ -23,6 +23,8 @@ Result<ModelCallRequest> assembleRequest(const TurnState& turn, const RequestTun
 
 // Its connection says that the model can't call tools: a request that offers some would be refused.
 bool onlyTalks(const TurnState& turn);
+// It can't see, but another model looks at images for it when it calls the tool `vision`.
+bool seesByTool(const TurnState& turn);
 
 }  // namespace model
 }  // namespace tarv

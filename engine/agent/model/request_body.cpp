@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <ranges>
 
+#include "engine/agent/model/request.h"
 #include "engine/base/text/text.h"
 #include "engine/providers/failure.h"
 
@@ -79,7 +80,9 @@ std::optional<RequestEstimate> RequestBody::estimate(std::optional<std::uint64_t
 
 Result<> RequestBody::encode(ModelCallRequest& request) {
   const ProviderBackend& provider = *turn_.options.provider;
-  model::ImageRules rules{.support = turn_.capabilities.images, .refused = turn_.memory.refused};
+  model::ImageRules rules{.support = turn_.capabilities.images,
+                          .visionTool = model::seesByTool(turn_),
+                          .refused = turn_.memory.refused};
   rules.refused.insert(rules.refused.end(), withheld_.begin(), withheld_.end());
   model::replaceImages(request.messages, rules);
   sent_.clear();

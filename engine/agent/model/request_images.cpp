@@ -52,6 +52,13 @@ const std::string& savedFile(const ImageEntry& image) {
   return image.blobPath.empty() && !image.data ? image.snapshotPath : image.blobPath;
 }
 
+std::string savedNote(const ImageEntry& image) {
+  const std::string& file = savedFile(image);
+  return file.empty() ? ""
+                      : fmt::format("[Image #{} ({}) is saved at {}.]\n", image.id, image.mediaType,
+                                    json::toText(file));
+}
+
 struct Measured {
   std::optional<images::ImageSize> size;  // nothing when it can't be told
   std::uint64_t bytes = 0;
@@ -101,6 +108,10 @@ std::string unsupportedNote(const ImageEntry& image, ImageSupport support) {
   return fmt::format("[Image #{} was not sent with this request: {}]\n", image.id, why);
 }
 
+constexpr std::string_view toolNoteForVision =
+    "[Tool images were retained but not sent: this model receives image input through the vision tool, not "
+    "inline. Call vision with the image file's local path to inspect it.]\n";
+
 std::string unsupportedToolNote(ImageSupport support) {
   const std::string why = support == ImageSupport::nonNative
                               ? fmt::format(noImages, "attach the image directly", ".")
@@ -113,6 +124,7 @@ std::string unsupportedToolNote(ImageSupport support) {
 // What the notes about one message say, in the order in which the model reads them.
 struct Notes {
   std::string refused, saved, unfit, gone, unsupported;
+  std::string available;  // stands behind the message: what the vision tool can look at
 
   std::string text() const { return refused + saved + unfit + gone + unsupported; }
 };
@@ -137,7 +149,9 @@ class Replacer {
     takeReturned(message, notes);
     const std::string text = notes.text();
     message.text.insert(0, text);
-    return !text.empty();
+    if (!notes.available.empty())
+      message.text += fmt::format("\n\n<available_images>\n{}</available_images>", notes.available);
+    return !text.empty() || !notes.available.empty();
   }
 
  private:
@@ -148,15 +162,17 @@ class Replacer {
             "[Image #{} is no longer in this session, which keeps only its newest images.]\n", image.id);
         return true;
       }
+      if (rules_.visionTool) {
+        notes.available += fmt::format("[Image #{}]\n", image.id);
+        notes.saved += savedNote(image);
+        return true;
+      }
       if (rules_.support != ImageSupport::native) {
         notes.unsupported += unsupportedNote(image, rules_.support);
         return true;
       }
       if (isUnfit(image, notes.unfit)) return true;
-      if (!savedFile(image).empty()) {
-        notes.saved += fmt::format("[Image #{} ({}) is saved at {}.]\n", image.id, image.mediaType,
-                                   json::toText(savedFile(image)));
-      }
+      notes.saved += savedNote(image);
       if (!isRefused(digestOf(image))) return false;
       notes.refused +=
           fmt::format("[Image #{} not sent: the provider refused a request that carried it.]\n", image.id);
@@ -174,7 +190,7 @@ class Replacer {
     if (rules_.support != ImageSupport::native) {
       if (images.empty() && message.imageHandle.empty()) return;
       images.clear();
-      notes.unsupported += unsupportedToolNote(rules_.support);
+      notes.unsupported += rules_.visionTool ? toolNoteForVision : unsupportedToolNote(rules_.support);
     }
     std::erase_if(images, [&](const ToolImage& image) { return isUnfit(image, notes.unfit); });
     const std::size_t refused =
@@ -269,7 +285,8 @@ void changeMessages(Conversation& messages, const auto& change) {
 bool isUnfit(const ImageEntry& image) {
   constexpr std::uint32_t longestSide = 8000;
   const Measured found = measure(image);
-  return found.bytes > mostBytes || (found.size && std::max(found.size->width, found.size->height) > longestSide);
+  return found.bytes > mostBytes ||
+         (found.size && std::max(found.size->width, found.size->height) > longestSide);
 }
 
 bool hasImages(const Conversation& messages) {

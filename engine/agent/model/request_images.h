@@ -16,6 +16,7 @@ std::vector<ImageDigest> imageDigests(const Conversation& messages);
 
 struct ImageRules {
   ImageSupport support = ImageSupport::native;
+  bool visionTool = false;  // by which a model that can't see has them looked at
   std::vector<ImageDigest> refused;
 };
 

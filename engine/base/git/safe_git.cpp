@@ -8,6 +8,7 @@
 #include "engine/base/system/trace.h"
 #include "engine/base/text/number.h"
 #include "engine/base/text/text.h"
+#include "native/threads.h"
 
 namespace tarv::git {
 namespace {
@@ -69,8 +70,15 @@ class Prober {
     if (!program) return std::unexpected(gitMissing);
     if (const auto problem = checkVersion(*program, oldestMinor, options_)) return std::unexpected(*problem);
     probe_.program = std::move(*program);
-    if (const auto problem = compareFolders()) return std::unexpected(*problem);
-    if (const auto problem = listNames()) return std::unexpected(*problem);
+    std::optional<GitProblem> unlisted;
+    std::vector<std::string> filters, hooks;
+    auto listing = native::threadOrHere([&] { unlisted = listNames(filters, hooks); });
+    const auto mismatch = compareFolders();
+    if (listing.joinable()) listing.join();
+    if (mismatch) return std::unexpected(*mismatch);
+    if (unlisted) return std::unexpected(*unlisted);
+    for (const std::string& name : filters) addOnce(probe_.filters, name);
+    probe_.hooks = std::move(hooks);
     if (std::ranges::any_of(probe_.filters, hasEquals)) return std::unexpected(unsupportedFilterName);
     if (std::ranges::any_of(probe_.hooks, hasEquals)) return std::unexpected(unsupportedHookName);
     return std::move(probe_);
@@ -93,7 +101,8 @@ class Prober {
   }
 
   // Hooks and filters of the user's own configuration are found here alone.
-  std::optional<GitProblem> listNames() {
+  std::optional<GitProblem> listNames(std::vector<std::string>& filters,
+                                      std::vector<std::string>& hooks) const {
     std::string output;
     if (const auto problem = runGit({probe_.program, "--no-pager", "config", "-z", "--name-only", "--list"},
                                     1u << 20, output, GitProblem::hookConfigUnavailable))
@@ -104,8 +113,8 @@ class Prober {
       if (first == last) continue;
       const std::string_view section = name.substr(0, first), key = name.substr(last + 1);
       const std::string_view subsection = name.substr(first + 1, last - first - 1);
-      if (section == "hook" && key == "command") addOnce(probe_.hooks, subsection);
-      if (section == "filter" && text::isOneOf(key, filterKeys)) addOnce(probe_.filters, subsection);
+      if (section == "hook" && key == "command") addOnce(hooks, subsection);
+      if (section == "filter" && text::isOneOf(key, filterKeys)) addOnce(filters, subsection);
     }
     return std::nullopt;
   }
@@ -128,6 +137,42 @@ class Prober {
   const std::string& folder_;
   const RunOptions& options_;
   GitProbe probe_;
+};
+
+// All that a probe's answer depends on; nothing where that can't be told.
+std::optional<std::string> stateOf(const std::string& folder) {
+  const auto repository = discoverRepository(folder);
+  if (!repository || !*repository) return std::nullopt;
+  std::string state = folder + '\0' + (*repository)->gitFolder + '\0';
+  for (const auto& config : {gitConfig::loadOwn(**repository), gitConfig::loadAll(**repository)}) {
+    if (!config.complete) return std::nullopt;
+    for (const GitConfigEntry& entry : config.entries) {
+      for (const std::string& part :
+           {entry.section, entry.subsection.value_or(""), entry.key, entry.value.value_or("")})
+        state.append(part) += '\0';
+    }
+  }
+  return state;
+}
+
+// Git takes longer to answer a probe than to show a folder's history.
+class KnownProbes {
+ public:
+  std::optional<GitProbe> find(const std::string& state) {
+    std::lock_guard guard(mutex_);
+    const auto found = probes_.find(state);
+    return found == probes_.end() ? std::nullopt : std::optional(found->second);
+  }
+  void keep(std::string state, const GitProbe& probe) {
+    std::lock_guard guard(mutex_);
+    if (probes_.size() == most) probes_.clear();
+    probes_.emplace(std::move(state), probe);
+  }
+
+ private:
+  static constexpr std::size_t most = 32;
+  std::mutex mutex_;
+  std::map<std::string, GitProbe> probes_;
 };
 
 }  // namespace
@@ -216,7 +261,11 @@ std::vector<std::string> readingArguments(const GitProbe& probe, std::span<const
 }
 
 std::expected<GitProbe, GitProblem> probeRepository(const std::string& folder, const RunOptions& options) {
+  static KnownProbes known;
+  auto state = stateOf(folder);
+  if (auto probe = state ? known.find(*state) : std::nullopt) return std::move(*probe);
   auto probe = Prober(folder, options).run();
+  if (probe && state) known.keep(std::move(*state), *probe);
   if (!probe)
     log::trace("indexer", "event=git_problem problem={} folder={}", problemName(probe.error()), folder);
   return probe;
