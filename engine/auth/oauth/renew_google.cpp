@@ -34,11 +34,12 @@ Result<> renew(const auth::LockedStore& store, GoogleAccounts& accounts, const C
   oauth::Form form;
   form.add("grant_type", "refresh_token").add("refresh_token", account.refreshToken);
   form.add("client_id", account.clientId).add("client_secret", client.secret);
-  auto answer = googleClient::requestTokens({.form = form,
-                                             .dpopKey = account.dpopKey,
-                                             .dpopNonce = account.dpopNonce,
-                                             .control = {.cancel = cancel},
-                                             .beforeEach = [&store] { store.stamp(); }});
+  // An answer spends the token that is saved: from here on it is awaited and kept, whoever has given up.
+  if (cancel.cancelled()) return fail(Error::Cancelled);
+  auto answer = googleClient::requestTokens(
+      {.form = form, .dpopKey = account.dpopKey, .dpopNonce = account.dpopNonce, .beforeEach = [&store] {
+         store.stamp();
+       }});
   if (!answer && answer.error() == Error::InvalidGrant) {
     accounts.remove(account.subject);
     TRY(googleAccounts::save(store, accounts));

@@ -62,7 +62,8 @@ class Renewal {
     const std::string url =
         TRY(oauth::endpointUrl(client.tokenVariable, client.invalidEndpoint,
                                std::string(client.issuer) + std::string(client.tokenPath)));
-    const CallControl control{.cancel = cancel_};
+    // An answer spends the token that is saved: from here on it is awaited and kept, whoever has given up.
+    if (cancel_.cancelled()) return fail(Error::Cancelled);
     if (codex()) {
       std::string body;
       body.reserve(512 + 2 * login_.refreshToken.view().size());
@@ -72,8 +73,7 @@ class Renewal {
           .member("grant_type", "refresh_token")
           .member("refresh_token", login_.refreshToken.view())
           .endObject();
-      auto answer =
-          oauth::exchange({.url = url, .kind = oauth::Body::json, .body = body, .control = control});
+      auto answer = oauth::exchange({.url = url, .kind = oauth::Body::json, .body = body});
       SecretString::wipe(body);
       return answer;
     }
@@ -82,7 +82,7 @@ class Renewal {
     form.add("refresh_token", login_.refreshToken);
     if (const auto team = accounts::grokTeam(login_.accessToken); team && *team)
       form.add("principal_type", "Team").add("principal_id", **team);
-    return oauth::exchange({.url = url, .kind = oauth::Body::form, .body = form.text(), .control = control});
+    return oauth::exchange({.url = url, .kind = oauth::Body::form, .body = form.text()});
   }
 
   // Whether the provider has ended the sign-in, rather than failed to answer.

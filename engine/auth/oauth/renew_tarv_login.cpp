@@ -46,10 +46,10 @@ Result<OAuthTokenResponse> askForTokens(const auth::LockedStore& store, const Sa
   form.add("client_id", login.clientId)
       .add("grant_type", "refresh_token")
       .add("refresh_token", login.refreshToken);
-  const auto answer = TRY(oauth::exchange({.url = endpoints.token,
-                                           .kind = oauth::Body::form,
-                                           .body = form.text(),
-                                           .control = {.cancel = cancel}}));
+  // An answer spends the token that is saved: from here on it is awaited and kept, whoever has given up.
+  if (cancel.cancelled()) return fail(Error::Cancelled);
+  const auto answer =
+      TRY(oauth::exchange({.url = endpoints.token, .kind = oauth::Body::form, .body = form.text()}));
   if (answer.ok()) return oauth::parseTokenResponse(answer.body);
   const bool judged = answer.status >= 400 && answer.status <= 499 && answer.status != 429;
   return fail(judged ? oauth::classifyErrorBody(answer.body) : Error::OAuthRequestFailed);
