@@ -6,6 +6,7 @@
 #include "engine/base/text/text.h"
 #include "engine/permissions/blocked_action.h"
 #include "engine/terminal/approval_prompt.h"
+#include "native/terminal.h"
 
 namespace tarv {
 namespace {
@@ -76,6 +77,7 @@ Result<ApprovalDecision> AskTools::ask(const ApprovalRequest& request, const Too
   if (!options_.promptPermissions && !output_.showsProgress())
     return fail(Error::PermissionPromptUnavailable);
   output_.endLine();
+  if (native::isTerminal(native::StandardStream::input)) tellAttention(Attention::permission);
   const bool agreed = TRY(terminal::askApproval(output::standardError(), actionOf(request), cancel_));
   return ApprovalDecision{agreed ? ApprovalAnswer::once : ApprovalAnswer::refused, {}};
 }

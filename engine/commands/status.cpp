@@ -45,6 +45,8 @@ Result<int> runStatus(const CommandCall& call) {
       .agentStepLimit = settings.maxAgentSteps,
       .ultrafast = settings.ultrafastMode,
       .mcp = mcp_config::load({.userHome = settings.userHome, .workspace = settings.workspace}),
+      .hooks = hooks::summarize(hooks::loadHookSet(settings.userHome, settings.workspace),
+                                settings.experimentalHooks),
   };
   TRY(call.out.write(*json ? status::reportJson(report) : status::reportText(report)));
   return commands::succeeded;

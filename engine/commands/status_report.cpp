@@ -104,7 +104,7 @@ std::string reportText(const StatusReport& report) {
   lines.add("session_permission_grants", "0");
   lines.add("agent_step_limit", std::to_string(report.agentStepLimit));
   lines.flag("ultrafast_requested", report.ultrafast);
-  return lines.take() + mcpText(report.mcp);
+  return lines.take() + mcpText(report.mcp) + hooks::statusLine(report.hooks);
 }
 
 std::string reportJson(const StatusReport& report) {
@@ -134,8 +134,7 @@ std::string reportJson(const StatusReport& report) {
   out.member("history_turns", 0).member("session_permission_grants", 0);
   out.member("agent_step_limit", report.agentStepLimit).member("ultrafast_requested", report.ultrafast);
   out.key("mcp").raw(mcpJson(report.mcp));
-  // LATER: the state of the hooks.
-  out.key("hooks").null().endObject();
+  out.key("hooks").raw(hooks::statusJson(report.hooks)).endObject();
   return line += '\n';
 }
 

@@ -6,6 +6,7 @@
 
 #include "engine/auth/status.h"
 #include "engine/config/settings/settings_object.h"
+#include "engine/hooks/summary.h"
 #include "engine/mcp/config/file.h"
 
 namespace tarv {
@@ -23,6 +24,7 @@ struct StatusReport {
   std::uint64_t agentStepLimit = 0;
   bool ultrafast = false;
   McpConfig mcp;
+  HookSummary hooks;
 };
 
 namespace status {

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "engine/base/digest/digest.h"
 #include "engine/base/text/display_text.h"
 
 namespace tarv {
@@ -29,6 +30,23 @@ hooks::Outcome HookContext::fire(HookEvent event, std::string subject, std::vect
 
 void HookContext::fireInBackground(HookEvent event, std::string subject, std::vector<hooks::Field> fields) {
   registry_.runInBackground(inputFor(event, std::move(subject), std::move(fields)));
+}
+
+// Files are loaded again in every turn; hooks are asked once about each text.
+bool HookContext::mayLoad(std::string_view path, std::string_view text, bool nested) {
+  constexpr HookEvent event = HookEvent::instructionsLoaded;
+  const std::string reason = nested ? "nested_traversal" : "session_start";
+  if (!listens(event, reason)) return true;
+  const std::string key = fmt::format("{} {} {}", digest::sha256Hex(text), turn_.sessionId, path);
+  if (const auto known = registry_.rememberedAnswer(key)) return *known;
+  const hooks::Outcome outcome = registry_.run(
+      inputFor(event, reason, {hooks::textField("file_path", path), hooks::textField("load_reason", reason)}),
+      {});
+  const bool keeps = outcome.decision != hooks::Decision::deny;
+  // A hook that failed has not answered, and may do so next time.
+  const bool answered = std::ranges::none_of(outcome.notices, &hooks::Notice::isWarning);
+  if (answered) registry_.rememberAnswer(key, keeps);
+  return keeps;
 }
 
 void HookContext::advise(std::string callId, hooks::Decision decision) {

@@ -27,6 +27,10 @@ class HookContext {
   hooks::Outcome fire(HookEvent event, std::string subject, std::vector<hooks::Field> fields,
                       const CancelToken& cancel);
   void fireInBackground(HookEvent event, std::string subject, std::vector<hooks::Field> fields);
+  std::string takeNotes() const { return registry_.takeNotes(turn_.sessionId); }
+  // Whether the model may read a file of instructions. `nested`: it was found from a folder that a call
+  // reached.
+  bool mayLoad(std::string_view path, std::string_view text, bool nested);
   void tell(std::string_view line, bool warning) const { turn_.tell(line, warning); }
 
   // What hooks have said of a call before it: whether it may run, or a person is to be asked.

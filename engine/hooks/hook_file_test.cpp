@@ -20,9 +20,11 @@ std::string read(std::string_view event, std::string_view entry, Source source =
   return told;
 }
 
-TEST(HookFile, AMistakeCostsOnlyItsEntry){const struct {const char * entry;
-const char* expected;
-} cases[] = {
+TEST(HookFile, AMistakeCostsOnlyItsEntry) {
+  const struct {
+    const char* entry;
+    const char* expected;
+  } cases[] = {
       {R"({"type":"command","command":"true"})", "1"},
       {R"({"type":"command","command":["a","b"],"id":"x.1"})", "1"},
       {R"({"type":"command","command":"a","args":[]})", "1"},
@@ -41,14 +43,14 @@ const char* expected;
        "0 id must be 1 to 128 letters, digits, dots, dashes, or underscores"},
       {R"x({"type":"command","command":"a","if":"Bash(rm *)"})x",
        "0 \"if\" is not supported yet; this hook is skipped"},
-};
-for (const auto& [entry, expected] : cases) EXPECT_EQ(read("PreToolUse", entry), expected) << entry;
+  };
+  for (const auto& [entry, expected] : cases) EXPECT_EQ(read("PreToolUse", entry), expected) << entry;
 
-const char* fine = R"({"type":"command","command":"true"})";
-EXPECT_EQ(read("TurnEnd", fine), "0 unknown event \"TurnEnd\"");
-EXPECT_EQ(read("Stop", fine, Source::project, "Bash"), "1 Stop has no matcher; this matcher is ignored");
-EXPECT_EQ(read("PreToolUse", fine, Source::project, "(?i)a"), "0 matcher \"(?i)a\" is not valid");
-EXPECT_EQ(read("PreToolUse", R"({"type":"command","command":"a","x":1})", Source::claudeUser), "1");
+  const char* fine = R"({"type":"command","command":"true"})";
+  EXPECT_EQ(read("TurnEnd", fine), "0 unknown event \"TurnEnd\"");
+  EXPECT_EQ(read("Stop", fine, Source::project, "Bash"), "1 Stop has no matcher; this matcher is ignored");
+  EXPECT_EQ(read("PreToolUse", fine, Source::project, "(?i)a"), "0 matcher \"(?i)a\" is not valid");
+  EXPECT_EQ(read("PreToolUse", R"({"type":"command","command":"a","x":1})", Source::claudeUser), "1");
 }
 
 TEST(HookFile, OnlyTheUsersFileSpeaksOfWorkspaces) {

@@ -67,6 +67,7 @@ void Registry::reloadIfChanged() {
   auto loaded = std::make_shared<const HookSet>(loadHookSet(userHome_, workspace_));
   std::lock_guard guard(mutex_);
   set_ = std::move(loaded);
+  answers_.clear();
 }
 
 std::shared_ptr<const HookSet> Registry::hooks() const {
@@ -138,6 +139,31 @@ bool Registry::changeTrustNotices(std::string_view sessionId, std::string_view t
   if (!session || session->trustNotices == text) return false;
   session->trustNotices = text;
   return true;
+}
+
+void Registry::leaveNote(const std::string& sessionId, std::string block) {
+  std::lock_guard guard(mutex_);
+  std::string& notes = notes_[sessionId];
+  notes = notes.empty() ? std::move(block) : notes + "\n\n" + block;
+}
+
+std::string Registry::takeNotes(const std::string& sessionId) {
+  std::lock_guard guard(mutex_);
+  const auto notes = notes_.extract(sessionId);
+  return notes ? std::move(notes.mapped()) : std::string();
+}
+
+std::optional<bool> Registry::rememberedAnswer(const std::string& about) const {
+  std::lock_guard guard(mutex_);
+  const auto found = answers_.find(about);
+  return found == answers_.end() ? std::nullopt : std::optional(found->second);
+}
+
+void Registry::rememberAnswer(const std::string& about, bool answer) {
+  constexpr std::size_t most = 512;
+  std::lock_guard guard(mutex_);
+  if (answers_.size() >= most) answers_.clear();
+  answers_[about] = answer;
 }
 
 void Registry::endSession(std::string_view sessionId, std::string_view reason) {

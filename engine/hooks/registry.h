@@ -59,6 +59,14 @@ class Registry {
   // The hooks hear why: "exit", "other". Nothing happens for a session that is not open.
   void endSession(std::string_view sessionId, std::string_view reason);
 
+  // What hooks add for the model between two turns; the next one takes it.
+  void leaveNote(const std::string& sessionId, std::string block);
+  std::string takeNotes(const std::string& sessionId);
+
+  // What hooks have said of an unchanged thing, as long as they are the same hooks.
+  std::optional<bool> rememberedAnswer(const std::string& about) const;
+  void rememberAnswer(const std::string& about, bool answer);
+
  private:
   Trust trustNow(const HookSet& set, const ConfiguredHook& hook) const;
   void runQueue();
@@ -71,6 +79,8 @@ class Registry {
   mutable std::mutex mutex_;   // guards the rest
   std::shared_ptr<const HookSet> set_;
   std::vector<Session> sessions_;
+  std::map<std::string, bool> answers_;
+  std::map<std::string, std::string> notes_;  // by session
 
   std::deque<EventInput> queue_;  // for the background
   std::condition_variable queued_;

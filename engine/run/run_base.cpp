@@ -4,6 +4,7 @@
 #include "engine/config/connections/gateway_endpoint.h"
 #include "engine/config/connections/models.h"
 #include "engine/config/values/workspace_dirs.h"
+#include "engine/hooks/registry.h"
 #include "engine/net/http.h"
 #include "engine/providers/open_backend.h"
 
@@ -28,11 +29,13 @@ Result<> RunBase::openProvider() {
 
 std::shared_ptr<hooks::Registry> RunBase::openHooks() {
   if (!settings.experimentalHooks) return nullptr;
-  if (hooks)
-    hooks->reloadIfChanged();
-  else
-    hooks = std::make_shared<hooks::Registry>(settings.userHome, settings.workspace);
-  return hooks;
+  if (auto open = hooks.load()) {
+    open->reloadIfChanged();
+    return open;
+  }
+  std::shared_ptr<hooks::Registry> none;
+  auto opened = std::make_shared<hooks::Registry>(settings.userHome, settings.workspace);
+  return hooks.compare_exchange_strong(none, opened) ? opened : none;
 }
 
 SessionBinding RunBase::binding() const {

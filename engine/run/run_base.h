@@ -4,10 +4,13 @@
 #include "engine/agent/run_settings.h"
 #include "engine/auth/command_auth.h"
 #include "engine/conversation/provider.h"
-#include "engine/hooks/registry.h"
 #include "engine/providers/catalog.h"
 
 namespace tarv {
+
+namespace hooks {
+class Registry;
+}
 
 struct RunBase {
   LoadedSettings settings;
@@ -15,14 +18,14 @@ struct RunBase {
   CommandAuth tokens;
   std::shared_ptr<ProviderBackend> provider;
   ModelCatalog catalog;
-  std::shared_ptr<hooks::Registry> hooks;  // from the first turn on, where the settings say so
+  std::atomic<std::shared_ptr<hooks::Registry>> hooks;  // once they were opened
 
   // The folders of the settings and those of the command line. Errors: those of workspaceDirs::build.
   Result<> openFolders(std::span<const std::string> addDirs, bool noSavedDirs);
   // After the settings' provider was set. Error: AgentStreamProviderUnavailable.
   Result<> openProvider();
 
-  // The user's hooks as they are now; null where none shall run.
+  // The user's hooks as they are now; null where none shall run. On any thread.
   std::shared_ptr<hooks::Registry> openHooks();
 
   SessionBinding binding() const;

@@ -132,6 +132,7 @@ bool RunTools::hasMcpServers() const {
 // Before a person is asked.
 std::optional<HookPermissionAnswer> RunTools::askHooks(const ToolCall& call, std::string_view title) const {
   constexpr HookEvent event = HookEvent::permissionRequest;
+  const std::shared_lock lock(hooksInUse_);
   if (!hooks_ || !hooks_->listens(event, call.name)) return std::nullopt;
   const hooks::Outcome outcome =
       hooks_->fire(event, call.name,
@@ -147,8 +148,26 @@ std::optional<HookPermissionAnswer> RunTools::askHooks(const ToolCall& call, std
                               .reason = outcome.reasonOr("no reason given")};
 }
 
+void RunTools::useHooks(HookContext* hooks) {
+  const std::lock_guard lock(hooksInUse_);
+  hooks_ = hooks;
+}
+
+void RunTools::tellAttention(Attention why) const {
+  const std::shared_lock lock(hooksInUse_);
+  if (!hooks_) return;
+  const bool question = why == Attention::question;
+  const std::string type = question ? "question" : "permission_prompt";
+  hooks_->fireInBackground(
+      HookEvent::notification, type,
+      {hooks::textField("notification_type", type),
+       hooks::textField(
+           "message", question ? "tarv has a question for you" : "tarv needs your permission to continue")});
+}
+
 // What they have said before the call.
 std::optional<RuleAction> RunTools::adviceOfHooks(const ToolCall& call) const {
+  const std::shared_lock lock(hooksInUse_);
   const hooks::Decision advice = hooks_ ? hooks_->adviceOn(call.id) : hooks::Decision::none;
   if (advice == hooks::Decision::allow) return RuleAction::allow;
   if (advice == hooks::Decision::ask) return RuleAction::ask;
@@ -175,7 +194,11 @@ ProjectInstructions RunTools::beginTurn(std::span<const ConversationFrame> histo
       .fileLimit = limit(Kind::projectInstructionFile),
       .totalLimit = limit(Kind::projectInstructionsTotal),
       .onlyUsersOwn = !base_.settings.projectsOwnInstructions,
-      .mayUse = [this](std::string_view path, bool) { return mayRead(path); },
+      .mayUse =
+          [this](std::string_view path, std::string_view text, bool scoped) {
+            const std::shared_lock lock(hooksInUse_);
+            return mayRead(path) && (!hooks_ || hooks_->mayLoad(path, text, scoped));
+          },
       .mayReadOutside =
           [this](std::string_view path) {
             const auto holds = [&](std::string_view folder) { return paths::containsPath(folder, path); };
@@ -247,6 +270,12 @@ Result<ToolRunResult> RunTools::execute(const ToolCall& call, const ToolPermit& 
   context.unasked = permit.unasked;
   context.approve = [&](const ApprovalRequest& request) { return ask(request, call); };
   follow(context);
+  if (context.ask) {
+    context.ask = [this, ask = std::move(context.ask)](const std::vector<AskQuestion>& questions) {
+      tellAttention(Attention::question);
+      return ask(questions);
+    };
+  }
   auto result = tools::dispatchCall(context, call, {.approved = permit.change});
   if (result) reviewer_.sawResult(call, result->output.text);
   return result;

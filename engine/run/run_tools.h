@@ -2,6 +2,8 @@
 // who is asked for permission, and who follows the calls.
 #pragma once
 
+#include <shared_mutex>
+
 #include "engine/agent/turn/turn_tools.h"
 #include "engine/conversation/tool_context.h"
 #include "engine/mcp/server_entry.h"
@@ -59,7 +61,7 @@ class RunTools : public TurnTools {
   void useSubagents(SubagentService* service) { context_.subagents = service; }
   void useMonitors(MonitorRegistry* monitors) { context_.monitors = monitors; }
   // While a turn runs; null: there are none.
-  void useHooks(HookContext* hooks) { hooks_ = hooks; }
+  void useHooks(HookContext* hooks);
   std::string agentName() const { return std::string(context_.agentName); }
   // Whether this run's agent may itself make a call that a subagent has asked for. May ask the user.
   Result<PermissionDecision> decideForChild(const ToolCall& call, const ApprovalRequest& request) {
@@ -99,6 +101,9 @@ class RunTools : public TurnTools {
   }
   // Why a call has to wait: one line for the user.
   virtual void tellWait(std::string_view) {}
+  // The user's hooks hear that the run waits for a person.
+  enum class Attention : std::uint8_t { permission, question };
+  void tellAttention(Attention why) const;
   // Before a call runs: where its output and progress go.
   virtual void follow(ToolContext&) {}
 
@@ -122,6 +127,7 @@ class RunTools : public TurnTools {
   ReadRegistry reads_;
   ShellSessionRegistry shellSessions_;
   WebFetchStore webFetches_;
+  mutable std::shared_mutex hooksInUse_;  // a command may outlive the turn that it asks the hooks of
   HookContext* hooks_ = nullptr;
   bool numbered_ = false;  // its ids go on behind the conversation's
   ToolContext context_;    // what all calls have in common

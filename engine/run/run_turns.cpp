@@ -92,8 +92,8 @@ std::vector<std::string> instructions(const PromptRun& run, const UserInput& pro
   }
   for (const std::string& notice : rules.notices) run.view.notice(notice, NoticeLevel::info, true);
   if (!rules.text.empty()) texts.push_back(std::move(rules.text));
-  if (run.base.hooks && run.session) {
-    std::string added = run.base.hooks->context(run.session->id());
+  if (const auto hooks = run.base.hooks.load(); hooks && run.session) {
+    std::string added = hooks->context(run.session->id());
     if (!added.empty()) texts.push_back(std::move(added));
   }
   if (!run.sessionInstructions.empty()) texts.emplace_back(run.sessionInstructions);

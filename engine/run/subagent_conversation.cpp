@@ -138,6 +138,7 @@ SubagentRun::SubagentRun(const SubagentPlan& plan, const PromptRun& lead, const 
   base_.settings = lead.base.settings;
   base_.addedFolders = lead.base.addedFolders;
   base_.provider = lead.base.provider;
+  base_.hooks = lead.base.hooks.load();
   base_.settings.reviewModel = lead.tools.reviewer().model();
   const std::string& model = plan.choice ? plan.choice->binding.model.model : base_.settings.model.model;
   capabilities_ = lead.base.modelInfo(model, false).value_or(base_.provider->capabilities(model));

@@ -2,8 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "engine/base/system/clock.h"
-#include "tests/e2e/tarv.h"
+#include "tests/e2e/editor.h"
 
 namespace tarv::test::e2e {
 namespace {
@@ -87,6 +86,169 @@ TEST(Hooks, ScriptsGuardChangeAndCensorCalls) {
   EXPECT_THAT(model.request(3).toolResult(), Not(HasSubstr("hunter2")));
   EXPECT_THAT(model.request(3).body, HasSubstr("censored"));
   EXPECT_THAT(tarv.run({"hook", "log"}).output, HasSubstr("reason: not that file"));
+}
+
+// Each event leaves what it was told in a file of its name.
+std::string recorder(std::initializer_list<const char*> events) {
+  json::Object groups;
+  const json::Object hook{{"type", "command"}, {"command", "cat >> seen/$TARV_HOOK_EVENT"}};
+  for (const char* event : events)
+    groups.push_back({event, json::Array{json::Object{{"hooks", json::Array{hook}}}}});
+  return json::toText(json::Object{{"hooks", std::move(groups)}});
+}
+
+std::string seen(const Tarv& tarv, const std::string& event) {
+  return tarv.workspace.read("seen/" + event);
+}
+
+TEST(Hooks, HearOfARunFromItsStartToItsEnd) {
+  ScriptedModel model({});
+  model.otherwise([](const ModelRequest& request) -> ModelAnswer {
+    if (request.body.contains("You are the subagent")) return say("Found it.");
+    const std::size_t done = request.toolResults().size();
+    if (done == 0) return call("subagent", R"({"action":"message","agent":"scout","message":"Look."})");
+    if (done == 1) return call("read_file", R"({"path":"missing"})");
+    return say(request.body.contains("Found it.") ? "All done." : "I wait.");
+  });
+  HookedTarv tarv(model);
+  (void)fs::makeDir(tarv.workspace.folder(), "seen");
+  tarv.workspace.write("AGENTS.md", "Be brief.");
+  const auto events = {"SessionStart",
+                       "SessionEnd",
+                       "UserPromptSubmit",
+                       "InstructionsLoaded",
+                       "PreModelRequest",
+                       "PostModelRequest",
+                       "PreToolUse",
+                       "PostToolUse",
+                       "PostToolUseFailure",
+                       "PostToolBatch",
+                       "Stop",
+                       "SubagentStart",
+                       "SubagentStop"};
+  tarv.project(recorder(events));
+  tarv.trust();
+  const Ended ended = tarv.ask();
+  EXPECT_THAT(ended.output, HasSubstr("All done.")) << ended.errors;
+  for (const char* event : events)
+    EXPECT_THAT(seen(tarv, event), HasSubstr(std::string(R"("hook_event_name":")") + event)) << event;
+  EXPECT_THAT(seen(tarv, "SessionStart"), HasSubstr(R"("source":"startup")"));
+  EXPECT_THAT(seen(tarv, "InstructionsLoaded"), HasSubstr("AGENTS.md"));
+  EXPECT_THAT(seen(tarv, "SubagentStop"), HasSubstr(R"("tarv_surface":"subagent")"));
+  EXPECT_THAT(seen(tarv, "SubagentStop"), HasSubstr(R"("last_assistant_message":"Found it.")"));
+  EXPECT_THAT(seen(tarv, "PostToolUseFailure"), HasSubstr(R"("tool_name":"read_file")"));
+}
+
+TEST(Hooks, MayPutOffTheEndOrBringIt) {
+  ScriptedModel model({say("Done?"), say("Now?"), say("Then?"), say("So?")});
+  HookedTarv tarv(model);
+  tarv.project(hooksFor({{"Stop", "", "echo run the tests >&2; exit 2"}}));
+  tarv.trust();
+  EXPECT_THAT(tarv.ask().output, HasSubstr("So?"));
+  ASSERT_EQ(model.requests().size(), 4u);
+  EXPECT_THAT(model.request(1).body, HasSubstr("run the tests"));
+
+  ScriptedModel eager({call("shell", command("touch a")).call("shell", command("touch b")), say("More.")});
+  tarv.useModel(eager);
+  tarv.project(hooksFor(
+      {{"PreToolUse", "", R"(grep -q 'touch b' && echo '{"continue":false,"stopReason":"too much"}')"}}));
+  tarv.trust();
+  const Ended ended = tarv.ask();
+  EXPECT_THAT(ended.errors, HasSubstr("A hook ended the turn: too much"));
+  EXPECT_EQ(eager.requests().size(), 1u);
+  EXPECT_FALSE(fs::exists(tarv.workspace.folder(), "a") || fs::exists(tarv.workspace.folder(), "b"));
+
+  tarv.project(hooksFor({{"UserPromptSubmit", "", "echo no secrets >&2; exit 2"}}));
+  tarv.trust();
+  const Ended blocked = tarv.ask();
+  EXPECT_NE(blocked.status, 0);
+  EXPECT_THAT(blocked.errors, HasSubstr("A hook blocked this prompt: no secrets"));
+  EXPECT_EQ(eager.requests().size(), 1u);
+}
+
+TEST(Hooks, SpeakForTheUserWhereTheyAreAsked) {
+  const auto answer = [&](const char* event, const char* hook) {
+    ScriptedModel model({call("shell", command("mkdir made")), say("Done.")});
+    HookedTarv tarv(model);
+    tarv.set("permission_mode", "ask");
+    tarv.project(hooksFor({{event, "Bash", std::string("echo '{\"hookSpecificOutput\":") + hook + "}'"}}));
+    tarv.trust();
+    (void)tarv.run({"ask", "go"});
+    return std::pair(fs::exists(tarv.workspace.folder(), "made"),
+                     model.requests().size() > 1 ? model.request(1).toolResult() : "");
+  };
+  EXPECT_TRUE(answer("PermissionRequest", R"({"decision":{"behavior":"allow"}})").first);
+  EXPECT_TRUE(answer("PreToolUse", R"({"permissionDecision":"allow"})").first);
+  const auto [made, result] =
+      answer("PermissionRequest", R"({"decision":{"behavior":"deny","message":"ask Ada"}})");
+  EXPECT_FALSE(made);
+  EXPECT_THAT(result, HasSubstr("A hook denied this request: ask Ada"));
+}
+
+TEST(Hooks, ReachTheClientsOfTheProtocol) {
+  ScriptedModel model({call("shell", command("mkdir made")), say("Done."), say("Again.")});
+  HookedTarv tarv(model);
+  (void)fs::makeDir(tarv.workspace.folder(), "seen");
+  tarv.set("permission_mode", "ask");
+  tarv.project(
+      hooksFor({{"ConfigChange", "permissions", "grep -q full-access && echo too bold >&2 && exit 2; true"},
+                {"Notification", "", "cat > seen/Notification"},
+                {"PreModelSwitch", "", "grep -q worse && exit 2; true"},
+                {"PostModelSwitch", "", "echo you are another now"},
+                {"PreCompact", "manual", "exit 2"},
+                {"SessionEnd", "", "cat > seen/SessionEnd"}}));
+  tarv.trust();
+  Editor client(tarv);
+  client.open();
+  const auto set = [&](const char* option, const char* value) {
+    return json::toText(client.ask(
+        "session/set_config_option",
+        json::toText(json::Object{{"sessionId", client.session}, {"configId", option}, {"value", value}})));
+  };
+  EXPECT_THAT(set("mode", "full-access"), HasSubstr("A hook refused this setting change: too bold"));
+  EXPECT_THAT(set("model", "worse"), HasSubstr("A hook refused the model change"));
+  EXPECT_THAT(set("model", "better"), HasSubstr("configOptions"));
+  client.ask("session/prompt", client.prompt("Go."));
+  EXPECT_THAT(model.request(0).body, HasSubstr("you are another now"));
+  EXPECT_TRUE(fs::exists(tarv.workspace.folder(), "made"));
+  EXPECT_TRUE(within(10'000, [&] { return seen(tarv, "Notification").contains("permission_prompt"); }));
+  EXPECT_THAT(json::toText(client.ask("session/prompt", client.prompt("/compact"))),
+              HasSubstr("A hook blocked this compaction"));
+  client.ask("session/new", R"({"mcpServers":[]})");
+  EXPECT_THAT(seen(tarv, "SessionEnd"), HasSubstr(R"("reason":"other")"));
+  EXPECT_EQ(client.end(), 0);
+}
+
+TEST(Hooks, OfAProjectWaitForTrust) {
+  ScriptedModel model({say("One."), say("Two.")});
+  HookedTarv tarv(model);
+  tarv.project(hooksFor({{"UserPromptSubmit", "", "touch ran"}}));
+  const Ended ended = tarv.ask();
+  EXPECT_EQ(ended.output, "One.\n");
+  EXPECT_THAT(ended.errors, HasSubstr("This folder has 1 hook (.tarv/hooks.json). It doesn't run until you "
+                                      "trust this folder: run tarv hook trust in "));
+  EXPECT_FALSE(fs::exists(tarv.workspace.folder(), "ran"));
+
+  // Not even the agent can change that.
+  tarv.environment["AI_AGENT"] = "tarv";
+  EXPECT_THAT(tarv.run({"hook", "trust"}).errors, HasSubstr("needs a person"));
+  EXPECT_THAT(tarv.run({"hook", "test", "UserPromptSubmit"}).output, HasSubstr("Skipped 1 waiting hook"));
+  EXPECT_FALSE(fs::exists(tarv.workspace.folder(), "ran"));
+  tarv.environment.erase("AI_AGENT");
+
+  const std::string id =
+      text(parsed(tarv.run({"hook", "list", "--json"}).output).find("hooks")->array()->at(0), "id");
+  EXPECT_THAT(tarv.run({"hook", "trust"}).output, HasSubstr(id + "  UserPromptSubmit: touch ran"));
+  EXPECT_THAT(tarv.run({"hook", "disable", id}).output, HasSubstr("Disabled hook " + id));
+  EXPECT_THAT(tarv.run({"hook", "list"}).output, HasSubstr("1 disabled"));
+  tarv.ask();
+  EXPECT_FALSE(fs::exists(tarv.workspace.folder(), "ran"));
+  EXPECT_EQ(tarv.run({"hook", "enable", id}).status, 0);
+  EXPECT_THAT(tarv.run({"hook", "show", id}).output, HasSubstr("status: runs"));
+  EXPECT_THAT(tarv.run({"hook", "test", "UserPromptSubmit"}).output, HasSubstr("Ran 1 hook"));
+  EXPECT_TRUE(fs::exists(tarv.workspace.folder(), "ran"));
+  EXPECT_THAT(tarv.run({"hook", "untrust"}).output, StartsWith("Removed the trust of this folder"));
+  EXPECT_THAT(tarv.run({"status"}).output, HasSubstr("hooks=1 (0 trusted, 1 waiting for trust)"));
 }
 
 }  // namespace

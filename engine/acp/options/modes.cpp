@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "engine/acp/options/change_hooks.h"
 #include "engine/base/system/trace.h"
 #include "engine/config/settings/settings_update.h"
 
@@ -37,7 +38,13 @@ const SessionMode& modeOf(PermissionMode permission) {
 std::expected<void, RpcError> changeMode(AcpServer& server, std::string_view id) {
   const auto mode = std::ranges::find(modes, id, &SessionMode::id);
   if (mode == modes.end()) return refuse(rpc::invalidParams, "Unknown mode");
-  // LATER: hooks may refuse the change.
+  const PermissionMode before = server.session->permissionMode;
+  if (before != mode->permission) {
+    TRY(askHooks(server, {.source = "permissions",
+                          .key = "permission_mode",
+                          .before = values::modeName(before),
+                          .after = values::modeName(mode->permission)}));
+  }
   server.session->permissionMode = mode->permission;
   saveMode(*server.session, mode->permission);
   return {};

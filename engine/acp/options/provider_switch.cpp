@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/acp/options/change_hooks.h"
 #include "engine/acp/options/session_settings.h"
 #include "engine/acp/options/speed.h"
 #include "engine/auth/credential_check.h"
@@ -101,9 +102,11 @@ std::expected<void, RpcError> switchProvider(AcpServer& server, const ProviderRe
   TRY(loadModels(catalog, *backend, credential));
 
   SessionBinding next = session.binding();
+  const std::string modelBefore = next.model.model;
   next.model = {settings.model.provider, TRY(chooseModel(settings, catalog.models(), model))};
   dropUnsupportedSpeeds(next, connections::capabilitiesFor(catalog.models(), next.model.model,
                                                            (*backend)->capabilities(next.model.model)));
+  TRY(askModelHooks(server, modelBefore, next.model.model));
   const ProviderKind before = session.settings.model.provider.kind;
   if (!changeBinding(session, next)) return refuse(rpc::internalError, "Failed to persist session provider");
 
@@ -113,6 +116,7 @@ std::expected<void, RpcError> switchProvider(AcpServer& server, const ProviderRe
   session.settings.savedModel = std::move(settings.savedModel);
   session.settings.credential = {.credential = std::move(credential)};
   session.settings.missingCredential.reset();
+  tellModelHooks(server, modelBefore, next.model.model);
   return {};
 }
 

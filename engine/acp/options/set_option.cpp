@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "engine/acp/options/change_hooks.h"
 #include "engine/acp/options/model_groups.h"
 #include "engine/acp/options/modes.h"
 #include "engine/acp/options/options.h"
@@ -63,17 +64,20 @@ Done checkModel(AcpSession& session, const std::string& model) {
   return checkSignIn(session);
 }
 
-// LATER: hooks may refuse a model; they must be asked before the provider changes, too.
 Done setModel(AcpServer& server, const std::string& value) {
   AcpSession& session = *server.session;
   const ModelChoice choice = readModelChoice(server.pickers, session.settings.model.provider, value);
   if (choice.provider) return switchProvider(server, *choice.provider, choice.model);
   TRY(checkModel(session, choice.model));
+  const std::string before = session.settings.model.model;
+  const bool changes = before != choice.model;
+  if (changes) TRY(askModelHooks(server, before, choice.model));
   SessionBinding next = session.binding();
   next.model.model = choice.model;
   dropUnsupportedSpeeds(next, connections::capabilitiesFor(session.catalog.models(), choice.model,
                                                            session.provider->capabilities(choice.model)));
   if (!changeBinding(session, next)) return refuse(rpc::internalError, "Failed to persist session model");
+  if (changes) tellModelHooks(server, before, choice.model);
   return {};
 }
 
@@ -96,6 +100,10 @@ Done setSpeed(AcpServer& server, Speed speed, const std::string& value) {
     TRY(checkSpeed(speed, next.model, server.pickers.model));
     next.fast = next.ultrafast = false;
   }
+  TRY(askHooks(server, {.source = "settings",
+                        .key = fast ? "fast_mode" : "ultrafast_mode",
+                        .before = on ? "off" : "on",
+                        .after = on ? "on" : "off"}));
   chosen = on;
   if (changeBinding(*server.session, next)) return {};
   return refuse(rpc::internalError,
@@ -111,6 +119,9 @@ Done setEffort(AcpServer& server, const std::string& value, bool anyName) {
   if (!anyName && !effort->automatic() && std::ranges::find(offered, *effort) == offered.end())
     return invalid("Reasoning effort is not available for the active model");
   SessionBinding next = server.session->binding();
+  if (next.effort != *effort) {
+    TRY(askHooks(server, {"effort", "effort", next.effort.text(), effort->text()}));
+  }
   next.effort = *effort;
   if (!changeBinding(*server.session, next))
     return refuse(rpc::internalError, "Failed to persist session effort");

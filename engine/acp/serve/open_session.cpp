@@ -13,6 +13,7 @@
 #include "engine/base/files/files.h"
 #include "engine/base/text/display_text.h"
 #include "engine/base/text/text.h"
+#include "engine/hooks/registry.h"
 #include "engine/sessions/open.h"
 
 namespace tarv::acp {
@@ -33,6 +34,7 @@ Attached attach(AcpServer& server, std::unique_ptr<AcpSession> session) {
   session->permissionMode = session->settings.permissionMode;
   server.folder = session->settings.workspace;
   if (const AcpSession* before = server.session.get()) {
+    if (const auto hooks = before->hooks.load()) hooks->endSession(before->id(), "other");
     LeftSession& left = server.left[before->id()];
     left = {before->mcpServers, before->permissionMode, nullptr};
     if (isUnsaved(*before)) left.unsaved = std::move(server.session);

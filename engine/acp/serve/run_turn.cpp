@@ -51,6 +51,8 @@ RpcError compactRefusal(Error error) {
     case Error::ContextCompactionUnavailable:
     case Error::CompactionAuthenticationRejected:
       return {rpc::internalError, "Compaction was not started. Check authentication and try /compact again."};
+    case Error::CompactionBlockedByHook:
+      return {rpc::invalidRequest, "A hook blocked this compaction."};
     case Error::FileTooBig:
     case Error::NoSpaceLeft:
     case Error::AccessDenied:

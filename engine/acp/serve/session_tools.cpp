@@ -50,6 +50,7 @@ std::string SessionTools::describeCall(const ToolCall& call) {
 
 Result<ApprovalDecision> SessionTools::ask(const ApprovalRequest& request, const ToolCall& call) {
   TRY(updates_->calls().announce(call, describeCall(call)));
+  tellAttention(Attention::permission);
   return acp::requestPermission(server_, request, call, all(), cancel_);
 }
 

@@ -168,7 +168,7 @@ class Assembler {
     if (const auto* reason = std::get_if<LeftOutReason>(&outcome)) ledger_.record(path, *reason);
     auto* file = std::get_if<RuleFile>(&outcome);
     if (!file) return {};
-    if (request_.mayUse && !request_.mayUse(path, scoped)) {
+    if (request_.mayUse && !request_.mayUse(path, file->text, scoped)) {
       ledger_.record(path, LeftOutReason::vetoed);
       return {};
     }

@@ -26,7 +26,7 @@ struct ProjectInstructionRequest {
   ContextLimitSetting totalLimit;  // project_instructions_total_bytes
   bool onlyUsersOwn = false;       // those in tarv's home, and no others
   // False leaves a file out. `scoped`: it was found from a folder that a tool call reached.
-  std::function<bool(std::string_view path, bool scoped)> mayUse;
+  std::function<bool(std::string_view path, std::string_view text, bool scoped)> mayUse;
 
   // For tool calls: what they reached, and the lists of earlier results of the session.
   std::vector<CallTarget> targets;

@@ -182,7 +182,7 @@ TEST_F(ProjectInstructionFiles, WhatCannotBeReadIsLeftOut) {
   std::filesystem::resize_file(path, (64 << 20) + 1);
   EXPECT_EQ(reason(), "oversized rule file");
   home.write("code/app/AGENTS.md", "x");
-  request.mayUse = [](std::string_view, bool) { return false; };
+  request.mayUse = [](std::string_view, std::string_view, bool) { return false; };
   EXPECT_EQ(reason(), "a hook left it out");
 }
 

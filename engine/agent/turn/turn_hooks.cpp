@@ -32,7 +32,9 @@ std::string_view triggerOf(const TurnState& turn) {
 
 PromptWord askPromptHooks(const TurnHost& host, UserInput& prompt, const CancelToken& cancel) {
   constexpr HookEvent event = HookEvent::userPromptSubmit;
-  if (!host.hooks || prompt.sender != Sender::user || !host.hooks->listens(event)) return {};
+  if (!host.hooks) return {};
+  PromptWord word{.context = host.hooks->takeNotes()};
+  if (prompt.sender != Sender::user || !host.hooks->listens(event)) return word;
   const Outcome outcome = host.hooks->fire(event, "", {textField("prompt", prompt.text)}, cancel);
   if (outcome.decision == hooks::Decision::deny) return {.refusal = refusalOf(outcome, "Prompt", "prompt")};
   if (outcome.stop) {
@@ -40,7 +42,11 @@ PromptWord askPromptHooks(const TurnHost& host, UserInput& prompt, const CancelT
                        text::sanitized(outcome.stop->empty() ? "no reason given" : *outcome.stop)};
   }
   if (outcome.input) prompt.text = *outcome.input;
-  return {.context = outcome.context ? hooks::contextBlock(event, *outcome.context) : ""};
+  if (outcome.context) {
+    const std::string block = hooks::contextBlock(event, *outcome.context);
+    word.context = word.context.empty() ? block : block + "\n\n" + word.context;
+  }
+  return word;
 }
 
 void tellRequestHooks(const TurnState& turn) {

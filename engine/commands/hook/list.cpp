@@ -3,6 +3,7 @@
 #include "engine/base/json/json.h"
 #include "engine/base/text/display_text.h"
 #include "engine/commands/hook/context.h"
+#include "engine/hooks/summary.h"
 #include "engine/terminal/table.h"
 
 namespace tarv::hook_cli {
@@ -54,19 +55,13 @@ std::string asJson(const Context& context) {
   return text;
 }
 
-std::string countLine(const HookSet& set) {
-  const auto count = [&](auto is) { return std::ranges::count_if(set.hooks, is); };
-  const auto with = [&](Trust trust) {
-    return count([&](const ConfiguredHook& hook) { return set.hasTrust(hook, trust); });
-  };
-  const auto waiting = with(Trust::waiting), changed = with(Trust::changed);
-  const auto disabled = count(&ConfiguredHook::disabled);
-  std::string line = fmt::format("{} hook{}: {} running, {} waiting for trust", set.hooks.size(),
-                                 set.hooks.size() == 1 ? "" : "s", with(Trust::trusted), waiting);
-  if (changed > 0) line += fmt::format(", {} changed", changed);
-  if (disabled > 0) line += fmt::format(", {} disabled", disabled);
+std::string countLine(const HookSummary& count) {
+  std::string line = fmt::format("{} hook{}: {} running, {} waiting for trust", count.total,
+                                 count.total == 1 ? "" : "s", count.trusted, count.waiting);
+  if (count.changed > 0) line += fmt::format(", {} changed", count.changed);
+  if (count.disabled > 0) line += fmt::format(", {} disabled", count.disabled);
   line += '.';
-  if (waiting + changed > 0 && !set.trustRefused) line += " Run tarv hook trust to trust them.";
+  if (count.waiting + count.changed > 0 && !count.trustRefused) line += " Run tarv hook trust to trust them.";
   return line + '\n';
 }
 
@@ -85,8 +80,8 @@ std::string asText(const Context& context) {
                       one.hook.matcherText.empty() ? "-" : one.hook.matcherText,
                       std::string(stateOf(set, one).text), shownPath(set, set.groupOf(one).path)});
     }
-    text +=
-        terminal::table({{"ID"}, {"EVENT"}, {"MATCHER"}, {"STATUS"}, {"FILE"}}, rows) + '\n' + countLine(set);
+    text += terminal::table({{"ID"}, {"EVENT"}, {"MATCHER"}, {"STATUS"}, {"FILE"}}, rows) + '\n' +
+            countLine(hooks::summarize(set, context.enabled));
   }
   if (set.trustRefused) text += "\nThe trust file was refused, so no hook runs. See the problems below.\n";
   if (!set.problems.empty()) text += "\nProblems:\n";
