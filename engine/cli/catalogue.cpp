@@ -172,8 +172,8 @@ constexpr CommandSpec commands[] = {
         .name = "session",
         .usage = "session <last|current|id|id/agent>|--id <id> [--tail <1-1000>] [--json] | session resume "
                  "[last|<id>|<folder>] | session fork <last|id>|--id <id> [--json] | session recover "
-                 "<id>|--id <id> [--json]",
-        .summary = "Inspect, resume, fork, or recover saved sessions",
+                 "<id>|--id <id> [--json] | session remove <id>|--id <id> [--json]",
+        .summary = "Inspect, resume, fork, recover, or remove saved sessions",
         .flags = sessionFlags,
         .subcommands = sessionSubcommands,
         .notes = "<id>/<agent> reads a subagent by the name its parent gave it, and <id>/<agent>/<agent> "

@@ -111,6 +111,7 @@ constexpr SubcommandSpec sessionSubcommands[] = {
     {"resume [last|<id>|<folder>]", "Resume the latest workspace session or a session by id"},
     {"fork <last|id>", "Copy a saved or live session into a new session", sessionForkFlags},
     {"recover <id>", "Copy a recoverable corrupt session into a new session"},
+    {"remove <id>", "Delete a session that no tarv has open, for good"},
 };
 
 constexpr SubcommandSpec sessionsSubcommands[] = {

@@ -14,8 +14,8 @@
 #include "engine/commands/permissions.h"
 #include "engine/commands/pr.h"
 #include "engine/commands/provider.h"
-#include "engine/commands/session.h"
-#include "engine/commands/sessions.h"
+#include "engine/commands/session/session.h"
+#include "engine/commands/session/sessions.h"
 #include "engine/commands/status.h"
 #include "engine/commands/workspace.h"
 

@@ -2,8 +2,10 @@
 
 #include <fmt/format.h>
 
+#include "engine/base/system/env.h"
 #include "engine/base/text/display_text.h"
 #include "engine/config/values/value_words.h"
+#include "native/terminal.h"
 
 namespace tarv::commands {
 namespace {
@@ -54,8 +56,59 @@ args::FlagSet checkedFlags(const CommandSpec& command) {
   return command.flags.empty() ? command.subcommandFlags : command.flags;
 }
 
-// The sentence for errors that settings and session commands answer in JSON; empty for all others.
-std::string_view jsonErrorText(Error error) {
+}  // namespace
+
+std::optional<std::string> findFlagMistake(const CommandSpec& command, args::Args args) {
+  const args::FlagSet flags = checkedFlags(command);
+  if (flags.empty()) return {};
+  const args::ArgCursor start(flags, args, {.dashPositional = command.dashPositional});
+  args::ArgCursor cursor = start;
+  while (true) {
+    const auto arg = cursor.next();
+    if (arg && !*arg) return findNumberOutOfRange(start);
+    if (arg) continue;
+    return describeFlagIssue(*cursor.issue(), command.name);
+  }
+}
+
+std::string describeFlagIssue(const args::FlagIssue& issue, std::string_view command) {
+  std::string message = describe(issue);
+  const bool launchesAgent = command == "ask" || command == "acp" || command == "pr" || command == "issue";
+  if (launchesAgent && issue.kind == args::FlagIssue::Kind::unknown)
+    message += launchFlagHint(issue.flag, command);
+  return message;
+}
+
+bool wantsJson(const CommandCall& call) {
+  return hasJsonFlag(checkedFlags(call.command), call.args);
+}
+
+Result<> writeUsageLine(const CommandCall& call) {
+  return call.err.write(fmt::format("usage: tarv {}\n", call.command.usage));
+}
+
+Result<> tellFailure(const CommandCall& call, std::string_view message) {
+  return call.err.write(fmt::format("tarv {}: {}\n", call.command.name, message));
+}
+
+Result<> reportFailure(const CommandCall& call, Error code, std::string_view message) {
+  return wantsJson(call) ? output::printErrorLine(call.out, call.command.name, code, message)
+                         : tellFailure(call, message);
+}
+
+Result<int> reportUsageError(const CommandCall& call, Error code) {
+  const auto mistake = findFlagMistake(call.command, call.args);
+  if (wantsJson(call)) {
+    const std::string_view text = mistake ? std::string_view(*mistake) : errorSentence(code);
+    if (!text.empty()) TRY(output::printErrorLine(call.out, call.command.name, code, text));
+    return usageError;
+  }
+  if (mistake) TRY(tellFailure(call, *mistake));
+  TRY(writeUsageLine(call));
+  return usageError;
+}
+
+std::string_view errorSentence(Error error) {
   switch (error) {
     case Error::DurablePathUnsafe:
     case Error::PrivateStatePermissionsUnsupported:
@@ -107,56 +160,9 @@ std::string_view jsonErrorText(Error error) {
   }
 }
 
-}  // namespace
-
-std::optional<std::string> findFlagMistake(const CommandSpec& command, args::Args args) {
-  const args::FlagSet flags = checkedFlags(command);
-  if (flags.empty()) return {};
-  const args::ArgCursor start(flags, args, {.dashPositional = command.dashPositional});
-  args::ArgCursor cursor = start;
-  while (true) {
-    const auto arg = cursor.next();
-    if (arg && !*arg) return findNumberOutOfRange(start);
-    if (arg) continue;
-    return describeFlagIssue(*cursor.issue(), command.name);
-  }
-}
-
-std::string describeFlagIssue(const args::FlagIssue& issue, std::string_view command) {
-  std::string message = describe(issue);
-  const bool launchesAgent = command == "ask" || command == "acp" || command == "pr" || command == "issue";
-  if (launchesAgent && issue.kind == args::FlagIssue::Kind::unknown)
-    message += launchFlagHint(issue.flag, command);
-  return message;
-}
-
-bool wantsJson(const CommandCall& call) {
-  return hasJsonFlag(checkedFlags(call.command), call.args);
-}
-
-Result<> writeUsageLine(const CommandCall& call) {
-  return call.err.write(fmt::format("usage: tarv {}\n", call.command.usage));
-}
-
-Result<> tellFailure(const CommandCall& call, std::string_view message) {
-  return call.err.write(fmt::format("tarv {}: {}\n", call.command.name, message));
-}
-
-Result<> reportFailure(const CommandCall& call, Error code, std::string_view message) {
-  return wantsJson(call) ? output::printErrorLine(call.out, call.command.name, code, message)
-                         : tellFailure(call, message);
-}
-
-Result<int> reportUsageError(const CommandCall& call, Error code) {
-  const auto mistake = findFlagMistake(call.command, call.args);
-  if (wantsJson(call)) {
-    const std::string_view text = mistake ? std::string_view(*mistake) : jsonErrorText(code);
-    if (!text.empty()) TRY(output::printErrorLine(call.out, call.command.name, code, text));
-    return usageError;
-  }
-  if (mistake) TRY(tellFailure(call, *mistake));
-  TRY(writeUsageLine(call));
-  return usageError;
+bool showsColors() {
+  return native::isTerminal(native::StandardStream::output) && env::get("NO_COLOR").value_or("").empty() &&
+         env::get("TERM") != "dumb";
 }
 
 Result<bool> parseJsonFlagOnly(args::Args args) {

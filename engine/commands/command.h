@@ -72,6 +72,12 @@ Result<> tellFailure(const CommandCall& call, std::string_view message);
 // The same, or one JSON line when the answer is to be JSON.
 Result<> reportFailure(const CommandCall& call, Error code, std::string_view message);
 
+// What session and settings commands say about an error; empty for errors without words of their own.
+std::string_view errorSentence(Error error);
+
+// Whether standard output is a terminal whose user wants colors.
+bool showsColors();
+
 // For a command that takes `--json` and nothing else: whether it was given. Error: InvalidLocalSurfaceArgs.
 Result<bool> parseJsonFlagOnly(args::Args args);
 

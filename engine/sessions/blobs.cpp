@@ -76,9 +76,10 @@ Result<std::string> store(const fs::Folder& folder, std::string_view bytes,
   });
 }
 
-Result<std::string> storeFile(const fs::Folder& folder, const fs::File& source, std::uint64_t size) {
+Result<std::string> storeFile(const fs::Folder& folder, const fs::File& source, std::uint64_t size,
+                              std::vector<fs::File>* unflushed) {
   if (size > maxBytes) return fail(Error::TooLarge);
-  return storeNew(folder, size, nullptr, [&](const fs::File& file) -> Result<std::string> {
+  return storeNew(folder, size, unflushed, [&](const fs::File& file) -> Result<std::string> {
     digest::Sha256 digest;
     std::string chunk;
     for (std::uint64_t at = 0; at < size; at += chunk.size()) {
@@ -107,6 +108,23 @@ Result<> flush(const fs::Folder& folder, std::vector<fs::File> files) {
   }
   if (failure != Error::None) return fail(fileFailure(failure));
   return named(fs::sync(folder));
+}
+
+Result<> copyAll(const fs::Folder& from, const fs::Folder& to) {
+  constexpr std::size_t mostOpenFiles = 64;
+  std::vector<fs::File> unflushed;
+  for (const fs::Entry& blob : TRY(named(fs::list(from)))) {
+    if (!isId(blob.name)) continue;
+    const auto file = fs::openRegularFile(from, blob.name, {.severalLinks = true});
+    const auto size = file ? fs::fileLength(*file) : fail(file.error());
+    if (!size) {
+      log::trace("session", "event=blob_left_out id={} error={}", blob.name, errorName(size.error()));
+      continue;
+    }
+    TRY(storeFile(to, *file, *size, &unflushed));
+    if (unflushed.size() == mostOpenFiles) TRY(flush(to, std::exchange(unflushed, {})));
+  }
+  return flush(to, std::move(unflushed));
 }
 
 Result<std::string> read(const fs::Folder& folder, std::string_view id) {

@@ -24,7 +24,10 @@ Result<std::string> store(const fs::Folder& folder, std::string_view bytes,
                           std::vector<fs::File>* unflushed = nullptr);
 Result<> flush(const fs::Folder& folder, std::vector<fs::File> files);
 // The same for the first `size` bytes of a file, without holding them in memory.
-Result<std::string> storeFile(const fs::Folder& folder, const fs::File& source, std::uint64_t size);
+Result<std::string> storeFile(const fs::Folder& folder, const fs::File& source, std::uint64_t size,
+                              std::vector<fs::File>* unflushed = nullptr);
+// All blobs of another session. What can't be read is left out.
+Result<> copyAll(const fs::Folder& from, const fs::Folder& to);
 
 // NotFound; Corrupt when the content is not what the name says.
 Result<std::string> read(const fs::Folder& folder, std::string_view id);

@@ -134,6 +134,17 @@ std::optional<SpawnData> readSpawnData(std::string_view data, std::string_view c
   return spawn;
 }
 
+std::optional<std::string> agentNameOf(const ChildRecord& child) {
+  const auto data = child.spawnData ? readSpawnData(*child.spawnData, child.id) : std::nullopt;
+  return data ? data->agent : std::nullopt;
+}
+
+bool takesNoMoreWork(const ChildRecord& child) {
+  return !child.open &&
+         readCloseData(child.finishData, child.outcome.value_or(ChildOutcome::ok), Sender::parent, false)
+             .closed;
+}
+
 std::string writeSpawnData(const SessionTreeNode& node) {
   const AgentMessage& work = *node.active;
   std::string sources = node.startedWith ? writeConfigSources(*node.startedWith) : "";

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "engine/sessions/children.h"
+#include "engine/sessions/log_state.h"
 
 namespace tarv::sessions {
 
@@ -18,6 +19,7 @@ struct SpawnData {
 };
 // Nothing when the text is no such record. Parts of it that make no sense are traced and left out.
 std::optional<SpawnData> readSpawnData(std::string_view data, std::string_view child);
+std::optional<std::string> agentNameOf(const ChildRecord& child);
 // For the node's active work. Cut, the root user's words first, until a record of the log has room for it.
 std::string writeSpawnData(const SessionTreeNode& node);
 
@@ -40,6 +42,7 @@ struct CloseRecord {
 CloseRecord readCloseData(const std::optional<std::string>& data, ChildOutcome outcome, Sender sender,
                           bool awaited);
 std::string writeCloseRecord(const CloseRecord& record);
+bool takesNoMoreWork(const ChildRecord& child);
 
 // The first line that says something, at most 100 bytes of it.
 struct RequestSummary {

@@ -103,12 +103,7 @@ Result<Start> startAfterCompaction(const LogSource& source, LogPosition at) {
   RawFields fields;
   auto read = [&]() -> Result<Start> {
     TRY(fields.splitObject(compacted->data));
-    Start start{.from = at};
-    start.summary.summary = TRY(fields.requiredText("summary"));
-    start.summary.removedTurns = TRY(fields.requiredU64("removed_turn_count"));
-    start.summary.compactionCount = TRY(fields.requiredU64("compaction_count"));
-    start.cut = TRY(readCut(fields));
-    return start;
+    return Start{.summary = TRY(readSummary(compacted->data)), .from = at, .cut = TRY(readCut(fields))};
   }();
   if (!read) return fail(Error::InvalidSessionFormat);
   std::uint64_t end = (*line)->end();
@@ -119,6 +114,14 @@ Result<Start> startAfterCompaction(const LogSource& source, LogPosition at) {
 }
 
 }  // namespace
+
+Result<CompactedSummary> readSummary(std::string_view data) {
+  RawFields fields;
+  TRY(fields.splitObject(data));
+  return CompactedSummary{.summary = TRY(fields.requiredText("summary")),
+                          .removedTurns = TRY(fields.requiredU64("removed_turn_count")),
+                          .compactionCount = TRY(fields.requiredU64("compaction_count"))};
+}
 
 Result<std::vector<ConversationFrame>> readHistory(const LogSource& source, const SessionLogState& state,
                                                    std::optional<CutOffTurn>* cutOff,

@@ -18,6 +18,9 @@ Result<std::vector<ConversationFrame>> readHistory(const LogSource& source, cons
 Result<std::string> writeCompaction(const LogSource& source, const SessionLogState& state,
                                     const CompactedSummary& summary, const HistoryPosition& from);
 
+// What the data of a compaction says to whoever reads on. BadBody.
+Result<CompactedSummary> readSummary(std::string_view data);
+
 // Where the last turn before `end` begins, with the ones before it that it only goes on with. Nothing when
 // there is none. Corrupt when the log is damaged there.
 Result<std::optional<LogPosition>> previousTurn(const LogSource& source, std::uint64_t end);

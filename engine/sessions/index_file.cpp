@@ -43,6 +43,16 @@ Result<> IndexFile::underLock(const fs::Folder& root, Change change) {
   return named<void>(change());
 }
 
+void IndexFile::restoreLost(const fs::Folder& root, const std::string& id, SessionCreated& created) {
+  if (!created.workspace.empty()) return;
+  const SessionIndex index = read(root).value_or(SessionIndex());
+  const IndexedSession* entry = index.find(id);
+  if (!entry) return;
+  created.workspace = entry->origin.value_or(entry->workspace);
+  created.parent = entry->parent;
+  created.child = entry->child;
+}
+
 Result<> IndexFile::append(const fs::Folder& root, const IndexedSession& entry) {
   std::string line;
   TRY(writeIndexLine(line, entry));

@@ -14,6 +14,9 @@ class IndexFile {
   // A missing file is an empty index.
   static Result<SessionIndex> read(const fs::Folder& root);
 
+  // Fills in what a damaged log no longer says about its session.
+  static void restoreLost(const fs::Folder& root, const std::string& id, SessionCreated& created);
+
   // Adds the entry's line, after what a crash left of an unfinished one is cut off. Busy when another writer
   // keeps the lock for two seconds.
   Result<> append(const fs::Folder& root, const IndexedSession& entry);

@@ -54,4 +54,8 @@ class Body {
   JsonWriter writer_{text_};
 };
 
+// Values that other JSON texts hold in the same form.
+void writeFile(JsonWriter& writer, const FilePresentation& file);
+void writeFileChange(JsonWriter& writer, const FileChange& file);
+
 }  // namespace tarv::sessions::items

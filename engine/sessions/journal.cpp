@@ -1,29 +1,16 @@
 #include "engine/sessions/journal.h"
 
 #include <algorithm>
-#include <array>
 
-#include "engine/base/digest/base64.h"
 #include "engine/base/files/io.h"
 #include "engine/base/files/paths.h"
 #include "engine/base/system/trace.h"
 #include "engine/base/text/utf8.h"
 #include "engine/sessions/line.h"
 #include "engine/sessions/store_error.h"
-#include "native/random.h"
 
 namespace tarv::sessions {
 namespace {
-
-std::string newSessionId() {
-  std::string id;
-  do {
-    std::array<unsigned char, 9> random;
-    native::randomBytes(random);
-    id = base64::encodeUrl({reinterpret_cast<const char*>(random.data()), random.size()});
-  } while (id[0] == '-');
-  return id;
-}
 
 // What is cut off a log's end stays beside it: it may be worth something to somebody.
 Result<> keepCutOff(const SessionFolder& files, std::uint64_t from, std::uint64_t to) {
@@ -88,14 +75,7 @@ Result<> SessionJournal::resume(const fs::Folder& root, const OpenOptions& optio
   files_ = TRY(openFolder(root, created_.id, options.lockWaitMs));
   phase_ = Phase::failed;  // until all of it is known to be good
   LoadedLog loaded = TRY(loadSessionLog(files_.log));
-  if (loaded.created.workspace.empty()) {  // its record is lost, but the index knows
-    const SessionIndex index = IndexFile::read(root).value_or(SessionIndex());
-    if (const IndexedSession* entry = index.find(created_.id)) {
-      loaded.created.workspace = entry->origin.value_or(entry->workspace);
-      loaded.created.parent = entry->parent;
-      loaded.created.child = entry->child;
-    }
-  }
+  IndexFile::restoreLost(root, created_.id, loaded.created);
   if (loaded.created.child && loaded.created.parent != options.parent) return fail(Error::ChildSession);
 
   std::uint64_t length = TRY(named(fs::fileLength(files_.log)));

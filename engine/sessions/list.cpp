@@ -41,18 +41,14 @@ ListCursor cursorOf(const IndexedSession& entry) {
   return {static_cast<std::int64_t>(entry.updated), entry.id};
 }
 
-ListedSession listed(const IndexedSession& entry) {
-  ListedSession row{.id = entry.id,
-                    .workspace = entry.workspace,
-                    .origin = entry.origin.value_or(""),
-                    .createdMs = entry.created,
-                    .updatedMs = entry.updated,
-                    .turns = entry.turns};
-  if (entry.title) row.title = json::parseStringValue(*entry.title);
-  if (row.title && row.title->empty()) row.title.reset();
-  if (auto language = entry.language ? json::parseStringValue(*entry.language) : std::nullopt)
-    row.language = *language;
-  return row;
+std::vector<const IndexedSession*> newestFirst(const SessionIndex& index,
+                                               const std::optional<std::string>& workspace) {
+  std::vector<const IndexedSession*> found;
+  for (const IndexedSession& entry : index.entries())
+    if (!entry.deleted && !entry.child && (!workspace || entry.workspace == *workspace))
+      found.push_back(&entry);
+  std::ranges::sort(found, isBefore, [](const IndexedSession* entry) { return cursorOf(*entry); });
+  return found;
 }
 
 // What the index holds of a session, read from its log. NotFound, Corrupt, file errors.
@@ -79,6 +75,20 @@ Result<IndexedSession> summarizeSession(const fs::Folder& root, const std::strin
 }
 
 }  // namespace
+
+ListedSession listed(const IndexedSession& entry) {
+  ListedSession row{.id = entry.id,
+                    .workspace = entry.workspace,
+                    .origin = entry.origin.value_or(""),
+                    .createdMs = entry.created,
+                    .updatedMs = entry.updated,
+                    .turns = entry.turns};
+  if (entry.title) row.title = json::parseStringValue(*entry.title);
+  if (row.title && row.title->empty()) row.title.reset();
+  if (auto language = entry.language ? json::parseStringValue(*entry.language) : std::nullopt)
+    row.language = *language;
+  return row;
+}
 
 std::string writeListCursor(const ListCursor& cursor) {
   return fmt::format("v1:{}:{}", cursor.updatedMs, cursor.id);
@@ -147,16 +157,10 @@ Result<SessionIndex> currentIndex(SessionStore& store) {
 
 Result<SessionPage> listSessions(SessionStore& store, const ListQuery& query) {
   if (query.limit < 1 || query.limit > 100) return fail(Error::InvalidSessionListLimit);
-  SessionIndex index = TRY(currentIndex(store));
-  std::vector<const IndexedSession*> found;
-  for (const IndexedSession& entry : index.entries())
-    if (!entry.deleted && !entry.child && (!query.workspace || entry.workspace == *query.workspace) &&
-        (!query.after || isBefore(*query.after, cursorOf(entry))))
-      found.push_back(&entry);
-  std::ranges::sort(found, isBefore, [](const IndexedSession* entry) { return cursorOf(*entry); });
-
+  const SessionIndex index = TRY(currentIndex(store));
   SessionPage page;
-  for (const IndexedSession* entry : found) {
+  for (const IndexedSession* entry : newestFirst(index, query.workspace)) {
+    if (query.after && !isBefore(*query.after, cursorOf(*entry))) continue;
     if (page.sessions.size() == query.limit) {
       page.next =
           ListCursor{static_cast<std::int64_t>(page.sessions.back().updatedMs), page.sessions.back().id};
@@ -165,6 +169,14 @@ Result<SessionPage> listSessions(SessionStore& store, const ListQuery& query) {
     page.sessions.push_back(listed(*entry));
   }
   return page;
+}
+
+Result<std::vector<ListedSession>> listEverySession(SessionStore& store,
+                                                    const std::optional<std::string>& workspace) {
+  const SessionIndex index = TRY(currentIndex(store));
+  std::vector<ListedSession> sessions;
+  for (const IndexedSession* entry : newestFirst(index, workspace)) sessions.push_back(listed(*entry));
+  return sessions;
 }
 
 }  // namespace tarv::sessions

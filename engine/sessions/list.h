@@ -16,6 +16,8 @@ struct ListedSession {
   std::uint64_t turns = 0;
 };
 
+ListedSession listed(const IndexedSession& entry);
+
 // The last session of a page. Clients get it as a text and give it back for the next one.
 struct ListCursor {
   std::int64_t updatedMs = 0;
@@ -38,6 +40,10 @@ struct ListQuery {
 };
 // Subagents' sessions are not listed.
 Result<SessionPage> listSessions(SessionStore& store, const ListQuery& query);
+
+// All of them at once: of every workspace, or of one.
+Result<std::vector<ListedSession>> listEverySession(SessionStore& store,
+                                                    const std::optional<std::string>& workspace);
 
 // The index as the sessions' folders are now: what was missed is read from their logs, sessions whose folder
 // is gone are struck off. What can be written of that is written.

@@ -9,7 +9,6 @@
 #include "engine/base/text/text.h"
 #include "engine/base/text/utf8.h"
 #include "engine/sessions/line.h"
-#include "engine/sessions/list.h"
 
 namespace tarv::sessions {
 namespace {
@@ -67,16 +66,21 @@ bool hasUnreadable(SessionStore& store, const SessionIndex& index) {
 Result<std::string> findId(SessionStore& store, const ResumeTarget& target, std::string_view workspace,
                            SessionHost host) {
   if (target.kind == ResumeTarget::Kind::id) return target.id;
-  bool latest = target.kind == ResumeTarget::Kind::latest;
-  SessionIndex index = TRY(currentIndex(store));
-  if (const IndexedSession* found =
-          newest(index, text::toValidUtf8(workspace), latest ? std::nullopt : std::optional(host)))
-    return found->id;
-  if (!latest) return fail(Error::NoRememberedSession);
-  return fail(hasUnreadable(store, index) ? Error::NoReadableSessions : Error::NoSavedSessions);
+  if (target.kind == ResumeTarget::Kind::latest) return TRY(latestSession(store, workspace)).id;
+  const SessionIndex index = TRY(currentIndex(store));
+  const IndexedSession* found = newest(index, text::toValidUtf8(workspace), host);
+  if (!found) return fail(Error::NoRememberedSession);
+  return found->id;
 }
 
 }  // namespace
+
+Result<ListedSession> latestSession(SessionStore& store, std::string_view workspace) {
+  const SessionIndex index = TRY(currentIndex(store));
+  const IndexedSession* found = newest(index, text::toValidUtf8(workspace), std::nullopt);
+  if (!found) return fail(hasUnreadable(store, index) ? Error::NoReadableSessions : Error::NoSavedSessions);
+  return listed(*found);
+}
 
 Result<std::unique_ptr<Session>> resumeSession(std::shared_ptr<SessionStore> store,
                                                const ResumeTarget& target, std::string_view workspace,

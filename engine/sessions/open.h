@@ -1,6 +1,7 @@
 // Finds the session that a user names and opens it, or makes the session of a new run.
 #pragma once
 
+#include "engine/sessions/list.h"
 #include "engine/sessions/session.h"
 
 namespace tarv::sessions {
@@ -21,6 +22,9 @@ struct ResumeTarget {
 Result<std::unique_ptr<Session>> resumeSession(std::shared_ptr<SessionStore> store,
                                                const ResumeTarget& target, std::string_view workspace,
                                                const OpenOptions& options);
+
+// The workspace's session with the newest message. NoSavedSessions, NoReadableSessions.
+Result<ListedSession> latestSession(SessionStore& store, std::string_view workspace);
 
 // The session of a run without a client.
 struct RunSession {

@@ -383,7 +383,8 @@ Result<> Replay::emitCompactions() {
 }
 
 Result<> Replay::finish() {
-  // A turn that has no end yet is not delivered.
+  // A turn that has no end yet is not delivered, unless nobody goes on with it.
+  if (sink_.endsOpenTurn && assembler_.open()) TRY(interrupted({turn_, InterruptReason::crash}));
   if (held_ && sink_.cutOff) *sink_.cutOff = held_->cutOff;
   if (held_) TRY(emit(std::move(*held_)));
   return emitCompactions();

@@ -26,6 +26,7 @@ struct ReplaySink {
   bool* damaged = nullptr;
   std::vector<std::string>* damagedTurns = nullptr;  // gets the prompts of turns that lack something
   std::optional<CutOffTurn>* cutOff = nullptr;
+  bool endsOpenTurn = false;  // a last turn without an end is delivered, too, as cut off by a crash
 };
 
 // From `from`, which must not lie within a turn, up to the line that begins at `stopBefore`. A turn that a

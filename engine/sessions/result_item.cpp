@@ -17,28 +17,6 @@ void writeLines(JsonWriter& writer, const std::vector<DiffLine>& lines) {
   writer.endArray();
 }
 
-void writeFile(JsonWriter& writer, const FilePresentation& file) {
-  writer.beginObject().member("path", file.path).member("kind", file.edited ? "edited" : "added");
-  writeLines(writer.key("lines"), file.lines);
-  writer.member("additions", file.additions)
-      .member("deletions", file.deletions)
-      .member("truncated", file.truncated);
-  writer.memberOrNull("previous_content", file.previousContent);
-  writer.memberOrNull("after_content", file.afterContent);
-  writer.key("lifecycle_id");
-  if (file.lifecycleId)
-    writer.beginObject()
-        .member("turn_id", file.lifecycleId->first)
-        .member("call_id", file.lifecycleId->second)
-        .endObject();
-  else
-    writer.null();
-  writer.textOrNull("content_handle", file.contentHandle);
-  if (file.reviewLines && !file.reviewLines->empty())
-    writeLines(writer.key("review_lines"), *file.reviewLines);
-  writer.endObject();
-}
-
 void writeProcess(JsonWriter& writer, const ProcessOutcome& outcome) {
   writer.beginObject().key(nameOf(processOutcomeNames, outcome.kind));
   if (outcome.kind == ProcessOutcome::Kind::exitCode || outcome.kind == ProcessOutcome::Kind::signal)
@@ -65,6 +43,28 @@ void writeTerminal(JsonWriter& writer, const TerminalOutcome& outcome) {
 }
 
 }  // namespace
+
+void writeFile(JsonWriter& writer, const FilePresentation& file) {
+  writer.beginObject().member("path", file.path).member("kind", file.edited ? "edited" : "added");
+  writeLines(writer.key("lines"), file.lines);
+  writer.member("additions", file.additions)
+      .member("deletions", file.deletions)
+      .member("truncated", file.truncated);
+  writer.memberOrNull("previous_content", file.previousContent);
+  writer.memberOrNull("after_content", file.afterContent);
+  writer.key("lifecycle_id");
+  if (file.lifecycleId)
+    writer.beginObject()
+        .member("turn_id", file.lifecycleId->first)
+        .member("call_id", file.lifecycleId->second)
+        .endObject();
+  else
+    writer.null();
+  writer.textOrNull("content_handle", file.contentHandle);
+  if (file.reviewLines && !file.reviewLines->empty())
+    writeLines(writer.key("review_lines"), *file.reviewLines);
+  writer.endObject();
+}
 
 void addResult(Records& to, const ToolResult& result) {
   // What was not saved before is saved by the session, under the name that its content gives.

@@ -1,16 +1,22 @@
 #include "engine/sessions/session_folder.h"
 
+#include <array>
+
+#include "engine/base/digest/base64.h"
 #include "engine/base/files/io.h"
 #include "engine/base/text/number.h"
 #include "engine/base/text/text.h"
+#include "engine/sessions/blobs.h"
 #include "engine/sessions/index.h"
 #include "engine/sessions/store_error.h"
 #include "native/process.h"
+#include "native/random.h"
 
 namespace tarv::sessions {
 namespace {
 
 constexpr std::string_view stagingName = ".tmp";
+constexpr std::string_view trashName = ".trash";
 constexpr fs::OpenOptions asFolder{.folder = true, .followLinks = false};
 
 Result<fs::Folder> ensureFolder(const fs::Folder& parent, std::string_view name) {
@@ -27,10 +33,12 @@ Result<fs::LockFile> takeLock(const fs::Folder& folder, std::int64_t waitMs) {
   return lock;
 }
 
-Result<SessionFolder> stage(const fs::Folder& staging, const std::string& id, std::string_view log) {
+Result<SessionFolder> stage(const fs::Folder& staging, const std::string& id, std::string_view log,
+                            const fs::Folder* copied) {
   TRY(fs::deleteTree(staging, id));  // what a crash left
   fs::Folder folder = TRY(ensureFolder(staging, id));
   fs::Folder blobs = TRY(ensureFolder(folder, "blobs"));
+  if (copied) TRY(blobs::copyAll(*copied, blobs));
   fs::File file =
       TRY(fs::open(folder, "log.jsonl",
                    {.access = native::Access::readWrite, .create = native::Create::newOnly, .mode = 0600}));
@@ -42,6 +50,16 @@ Result<SessionFolder> stage(const fs::Folder& staging, const std::string& id, st
 
 }  // namespace
 
+std::string newSessionId() {
+  std::string id;
+  do {
+    std::array<unsigned char, 9> random;
+    native::randomBytes(random);
+    id = base64::encodeUrl({reinterpret_cast<const char*>(random.data()), random.size()});
+  } while (id[0] == '-');
+  return id;
+}
+
 void SessionFolder::release() {
   if (lock.file()) (void)runtime::io().setLength(lock.file(), 0);
   lock.release();
@@ -50,10 +68,11 @@ void SessionFolder::release() {
   folder.close();
 }
 
-Result<SessionFolder> publishFolder(const fs::Folder& root, const std::string& id, std::string_view log) {
+Result<SessionFolder> publishFolder(const fs::Folder& root, const std::string& id, std::string_view log,
+                                    const fs::Folder* blobs) {
   auto published = [&]() -> Result<SessionFolder> {
     fs::Folder staging = TRY(ensureFolder(root, stagingName));
-    SessionFolder made = TRY(stage(staging, id, log));
+    SessionFolder made = TRY(stage(staging, id, log, blobs));
     // The handles and the lock stay with the folder when it moves.
     TRY(runtime::io().rename(staging, id, root, id, false));
     return made;
@@ -74,6 +93,21 @@ Result<SessionFolder> openFolder(const fs::Folder& root, const std::string& id, 
     return SessionFolder{std::move(*folder), std::move(blobs), std::move(log), std::move(*lock)};
   }();
   return named(std::move(opened), lookupFailure);
+}
+
+Result<> removeFolder(const fs::Folder& root, const std::string& id) {
+  const fs::Folder folder = TRY(named(fs::open(root, id, asFolder), lookupFailure));
+  const auto lock = takeLock(folder, 0);
+  if (!lock) return fail(lock.error() == Error::LockBusy ? Error::Busy : fileFailure(lock.error()));
+  return named([&]() -> Result<> {
+    const fs::Folder trash = TRY(ensureFolder(root, trashName));
+    TRY(fs::deleteTree(trash, id));
+    TRY(fs::renameEntry(root, id, trash, id));
+    TRY(fs::sync(root));
+    // With what crashes have left there.
+    for (const fs::Entry& entry : TRY(fs::list(trash))) TRY(fs::deleteTree(trash, entry.name));
+    return {};
+  }());
 }
 
 Result<Liveness> probeLive(const fs::Folder& root, std::string_view id) {

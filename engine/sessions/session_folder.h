@@ -15,10 +15,18 @@ struct SessionFolder {
   void release();
 };
 
-// Makes a session's folder in one step: nobody sees it before its log is complete and on the disk. That the
-// folder itself survives a power failure, the caller sees to by flushing it and the root. Exists when there
-// is one already.
-Result<SessionFolder> publishFolder(const fs::Folder& root, const std::string& id, std::string_view log);
+// A random name of twelve characters.
+std::string newSessionId();
+
+// Makes a session's folder in one step: nobody sees it before its log is complete and on the disk, with
+// copies of all `blobs`. That the folder itself survives a power failure, the caller sees to by flushing it
+// and the root. Exists when there is one already.
+Result<SessionFolder> publishFolder(const fs::Folder& root, const std::string& id, std::string_view log,
+                                    const fs::Folder* blobs = nullptr);
+
+// Deletes a session's folder: gone at once, or still whole after a crash. Busy when somebody has it open,
+// NotFound.
+Result<> removeFolder(const fs::Folder& root, const std::string& id);
 
 // Waits up to `waitMs` for another process to let go of it: Busy. NotFound.
 Result<SessionFolder> openFolder(const fs::Folder& root, const std::string& id, std::int64_t waitMs);

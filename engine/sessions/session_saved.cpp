@@ -1,12 +1,12 @@
 // Texts that a session keeps to be read again by name.
 #include <fmt/format.h>
 
-#include "engine/base/files/home.h"
 #include "engine/base/json/json.h"
 #include "engine/sessions/blobs.h"
 #include "engine/sessions/history.h"
 #include "engine/sessions/saved_result.h"
 #include "engine/sessions/session.h"
+#include "engine/sessions/tool_files.h"
 
 namespace tarv::sessions {
 namespace {
@@ -105,7 +105,7 @@ std::vector<std::string> Session::savedNames() const {
 }
 
 std::string Session::toolFolder() const {
-  return resolveHomeFolder(journal_->store().userHome(), {"terminal", id()});
+  return sessions::toolFolder(journal_->store(), id());
 }
 
 }  // namespace tarv::sessions

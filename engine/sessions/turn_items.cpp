@@ -68,14 +68,7 @@ void addDelivered(Records& to, std::uint64_t input) {
 }
 
 void writeFiles(Body& body, const std::vector<FileChange>& files) {
-  JsonWriter& writer = body.writer();
-  body.list("files", files, [&](const FileChange& file) {
-    writer.beginObject().member("path", file.path).textOrNull("new_path", file.newPath);
-    writer.member("tool_call_id", file.callId).member("tool_name", file.toolName);
-    writer.member("action", nameOf(fileActionNames, file.action))
-        .member("status", file.failed ? "failure" : "success");
-    writer.member("model_view_covers_full_file", file.wholeFileSeen).member("stale", file.stale).endObject();
-  });
+  body.list("files", files, [&](const FileChange& file) { writeFileChange(body.writer(), file); });
 }
 
 void writeSummary(Body& body, const std::optional<TurnSummary>& summary) {
@@ -93,6 +86,14 @@ void writeSummary(Body& body, const std::optional<TurnSummary>& summary) {
 }
 
 }  // namespace
+
+void writeFileChange(JsonWriter& writer, const FileChange& file) {
+  writer.beginObject().member("path", file.path).textOrNull("new_path", file.newPath);
+  writer.member("tool_call_id", file.callId).member("tool_name", file.toolName);
+  writer.member("action", nameOf(fileActionNames, file.action))
+      .member("status", file.failed ? "failure" : "success");
+  writer.member("model_view_covers_full_file", file.wholeFileSeen).member("stale", file.stale).endObject();
+}
 
 void addInput(Records& to, const UserInput& input) {
   Body body;

@@ -63,13 +63,13 @@ Result<> writeLine(Sink& sink, std::string_view line) {
   return sink.write(whole.append(line).append("\n"));
 }
 
-Result<> printErrorLine(Sink& sink, std::string_view kind, Error code, std::string_view message) {
+Result<> printErrorLine(Sink& sink, std::string_view kind, std::string_view code, std::string_view message) {
   std::string line;
   json::JsonWriter(line)
       .beginObject()
       .member("kind", kind)
       .member("error", message)
-      .member("code", errorName(code))
+      .member("code", code)
       .endObject();
   return writeLine(sink, line);
 }

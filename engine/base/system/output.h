@@ -36,6 +36,9 @@ class TextSink final : public Sink {
 Result<> writeLine(Sink& sink, std::string_view line);
 
 // {"kind":"usage","error":"...","code":"InvalidUsageArgs"}: how commands fail when asked for JSON.
-Result<> printErrorLine(Sink& sink, std::string_view kind, Error code, std::string_view message);
+Result<> printErrorLine(Sink& sink, std::string_view kind, std::string_view code, std::string_view message);
+inline Result<> printErrorLine(Sink& sink, std::string_view kind, Error code, std::string_view message) {
+  return printErrorLine(sink, kind, errorName(code), message);
+}
 
 }  // namespace tarv::output

@@ -74,7 +74,7 @@ std::string asText(const Context& context) {
                         shownPath(set, set.home + "/hooks.json"),
                         shownPath(set, set.workspace + "/.tarv/hooks.json"));
   } else {
-    std::vector<std::vector<std::string>> rows;
+    std::vector<terminal::Row> rows;
     for (const ConfiguredHook& one : set.hooks) {
       rows.push_back({one.hook.id, std::string(hooks::eventName(one.hook.event)),
                       one.hook.matcherText.empty() ? "-" : one.hook.matcherText,

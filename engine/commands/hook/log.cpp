@@ -75,7 +75,7 @@ std::string asText(const Context& context, const std::string& path, const std::v
       const std::string* value = json::stringMember(entry, name);
       return value ? *value : std::string("-");
     };
-    std::vector<std::vector<std::string>> rows;
+    std::vector<terminal::Row> rows;
     for (const Value& entry : entries) {
       rows.push_back({timeOf(entry), cell(entry, "event"), cell(entry, "match"),
                       std::to_string(*entry.find("ran")->integer()), cell(entry, "decision"),

@@ -19,7 +19,7 @@ std::string asJson(const Context& context, const McpManager& manager) {
 }
 
 std::string asTable(const Context& context, const McpManager& manager) {
-  std::vector<std::vector<std::string>> rows;
+  std::vector<terminal::Row> rows;
   for (const mcp::Server* server : manager.servers()) {
     const McpServerStatus status = server->status();
     rows.push_back({shown(status.name), status.origin, std::string(transportWord(status.transport)),

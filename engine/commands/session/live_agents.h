@@ -20,8 +20,8 @@ std::vector<LiveAgent> findLiveAgents(sessions::SessionStore& store, const std::
                                       const std::vector<sessions::ChildRecord>& children);
 
 // A row for each, below that of their session: its name as a branch of a tree, its state, and empty cells.
-void addAgentRows(std::vector<std::vector<std::string>>& rows, const std::vector<LiveAgent>& agents,
-                  std::size_t cells, const std::string& indent = {});
+void addAgentRows(std::vector<terminal::Row>& rows, const std::vector<LiveAgent>& agents, std::size_t cells,
+                  const std::string& indent = {});
 void writeAgents(json::JsonWriter& out, const std::vector<LiveAgent>& agents);
 
 }  // namespace tarv::commands

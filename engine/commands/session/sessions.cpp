@@ -1,14 +1,14 @@
-#include "engine/commands/sessions.h"
+#include "engine/commands/session/sessions.h"
 
 #include <fmt/format.h>
 
-#include "engine/base/error_text.h"
 #include "engine/base/files/paths.h"
 #include "engine/base/json/json.h"
 #include "engine/base/system/clock.h"
 #include "engine/base/system/env.h"
 #include "engine/base/text/text.h"
-#include "engine/commands/live_sessions.h"
+#include "engine/commands/session/live_sessions.h"
+#include "engine/commands/session/request.h"
 #include "engine/config/values/value_words.h"
 #include "engine/sessions/title.h"
 #include "engine/terminal/table.h"
@@ -50,15 +50,6 @@ Result<Options> parseOptions(const CommandCall& call) {
   return options;
 }
 
-Result<int> refuse(const CommandCall& call, bool json, Error code, std::string_view message) {
-  if (json) {
-    TRY(output::printErrorLine(call.out, "sessions", code, message));
-  } else {
-    TRY(call.err.write(fmt::format("tarv sessions: {}\n", message)));
-  }
-  return commands::failed;
-}
-
 }  // namespace
 
 std::string commands::titleOf(const sessions::ListedSession& session) {
@@ -89,12 +80,12 @@ std::string commands::sessionsText(const SessionListing& listing) {
 
   std::vector<terminal::Column> columns{{"TITLE"}, {"TURNS", true}, {"UPDATED"}, {"SESSION ID"}};
   if (listing.all) columns.push_back({"WORKSPACE"});
-  std::vector<std::vector<std::string>> rows;
+  std::vector<terminal::Row> rows;
   for (const sessions::ListedSession& session : sessions) {
-    auto& row = rows.emplace_back(std::vector<std::string>{
-        titleOf(session), std::to_string(session.turns),
-        relativeAge(static_cast<std::int64_t>(session.updatedMs), listing.nowMs), session.id});
-    if (listing.all) row.push_back(shortPath(session.workspace, listing.userHome));
+    terminal::Row& row = rows.emplace_back();
+    row = {titleOf(session), std::to_string(session.turns),
+           relativeAge(static_cast<std::int64_t>(session.updatedMs), listing.nowMs), session.id};
+    if (listing.all) row.emplace_back(shortPath(session.workspace, listing.userHome));
   }
   std::string out = fmt::format("{}{} saved session{} {}{}\n\n", next ? "Newest " : "", sessions.size(),
                                 sessions.size() == 1 ? "" : "s", scope, next ? "" : ", newest first");
@@ -103,9 +94,16 @@ std::string commands::sessionsText(const SessionListing& listing) {
     out += terminal::hintLine("More", fmt::format("tarv sessions {}--cursor {}", listing.all ? "--all " : "",
                                                   sessions::writeListCursor(*next)));
   }
-  // LATER: `tarv session` reads one.
-  return out + terminal::hintLine("Continue one", "tarv ask --resume <session id> \"...\"") +
+  return out + terminal::hintLine("Read a session", "tarv session <session id> --tail 5") +
+         terminal::hintLine("Continue one", "tarv ask --resume <session id> \"...\"") +
          terminal::hintLine("Running now", "tarv sessions --live");
+}
+
+void commands::writeMembers(json::JsonWriter& out, const sessions::ListedSession& session) {
+  out.member("id", session.id).member("title", titleOf(session)).key("preview").null();
+  out.textOrNull("workspace_root", session.workspace).textOrNull("origin_workspace_root", session.origin);
+  out.member("created_at_ms", session.createdMs).member("updated_at_ms", session.updatedMs);
+  out.member("history_len", session.turns).member("conversation_language", session.language);
 }
 
 std::string commands::sessionsJson(const sessions::SessionPage& page) {
@@ -115,10 +113,8 @@ std::string commands::sessionsJson(const sessions::SessionPage& page) {
   if (page.next) out.member("has_more", true).member("next_cursor", sessions::writeListCursor(*page.next));
   out.key("sessions").beginArray();
   for (const sessions::ListedSession& session : page.sessions) {
-    out.beginObject().member("id", session.id).member("title", titleOf(session)).key("preview").null();
-    out.textOrNull("workspace_root", session.workspace).textOrNull("origin_workspace_root", session.origin);
-    out.member("created_at_ms", session.createdMs).member("updated_at_ms", session.updatedMs);
-    out.member("history_len", session.turns).member("conversation_language", session.language).endObject();
+    writeMembers(out.beginObject(), session);
+    out.endObject();
   }
   out.endArray().endObject();
   return line += '\n';
@@ -129,21 +125,25 @@ Result<int> runSessions(const CommandCall& call) {
   if (!options) return commands::reportUsageError(call, Error::InvalidLocalSurfaceArgs);
   // LATER: sessions of older formats.
   if (options->convert)
-    return refuse(call, options->json, Error::Unimplemented, "convert is not available yet");
+    return session_cli::refuse(call, options->json, errorName(Error::Unimplemented),
+                               "convert is not available yet");
 
   const auto userHome = env::homeDir();
-  if (!userHome) return refuse(call, options->json, Error::HomeNotSet, errorMessage(Error::HomeNotSet));
+  if (!userHome) return session_cli::refuse(call, options->json, Error::HomeNotSet);
   if (!options->all) options->query.workspace = TRY(fs::realPath("."));
   sessions::SessionStore store(*userHome);
   if (options->live) {
     const auto found = commands::findLiveSessions(store, options->query.workspace);
-    if (!found) return refuse(call, options->json, found.error(), errorMessage(found.error()));
+    if (!found) return session_cli::refuse(call, options->json, found.error());
     TRY(call.out.write(options->json ? commands::liveJson(*found)
-                                     : commands::liveText(*found, options->all, *userHome, clock::nowMs())));
+                                     : commands::liveText(*found, {.all = options->all,
+                                                                   .colors = commands::showsColors(),
+                                                                   .userHome = *userHome,
+                                                                   .nowMs = clock::nowMs()})));
     return commands::succeeded;
   }
   auto page = sessions::listSessions(store, options->query);
-  if (!page) return refuse(call, options->json, page.error(), errorMessage(page.error()));
+  if (!page) return session_cli::refuse(call, options->json, page.error());
   const commands::SessionListing listing{std::move(*page), options->all, *userHome, clock::nowMs()};
   TRY(call.out.write(options->json ? commands::sessionsJson(listing.page) : commands::sessionsText(listing)));
   return commands::succeeded;

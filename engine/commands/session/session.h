@@ -5,7 +5,6 @@
 
 namespace tarv {
 
-// LATER: only "session fork" is there; reading, resuming and recovering one are not.
 Result<int> runSession(const CommandCall& call);
 
 }  // namespace tarv

@@ -1,6 +1,6 @@
-#include "engine/commands/sessions.h"
+#include "engine/commands/session/sessions.h"
 
-#include "engine/commands/live_sessions.h"
+#include "engine/commands/session/live_sessions.h"
 
 #include <gtest/gtest.h>
 
@@ -36,6 +36,7 @@ TEST(Sessions, AreATableOrJson) {
             "The lamp             12  1m ago    s1          ~/lamp\n"
             "Untitled session      1  just now  s2          /home/adam\n\n"
             "More              tarv sessions --all --cursor v1:190000:s2\n"
+            "Read a session    tarv session <session id> --tail 5\n"
             "Continue one      tarv ask --resume <session id> \"...\"\n"
             "Running now       tarv sessions --live\n");
   EXPECT_TRUE(
@@ -49,15 +50,17 @@ TEST(LiveSessions, ThoseThatWorkComeFirst) {
   const std::vector<LiveSession> found{{.session = {.id = "s1", .title = "A"}, .model = "m", .state = idle},
                                        {.session = {.id = "s2"}, .model = "m", .pid = 7, .state = working},
                                        {.session = {.id = "s3"}, .model = "n", .state = idle}};
-  EXPECT_EQ(liveText(found, false, "", 0),
+  EXPECT_EQ(liveText(found, {}),
             "3 live sessions  ·  1 working  ·  2 idle\n"
             "Model m, unless the MODEL column names another\n\n"
             "TITLE             STATUS   UPDATED   SESSION ID  MODEL\n"
-            "Untitled session  working  just now  s2\n"
+            "Untitled session  working  just now  s2\n\n"
             "A                 idle     just now  s1\n"
             "Untitled session  idle     just now  s3          n\n\n"
+            "Read a session    tarv session <session id> --tail 5\n"
+            "Read a subagent   tarv session <session id>/<name> --tail 5\n"
             "Every field       tarv sessions --live --json\n");
-  EXPECT_EQ(liveText({}, false, "", 0), "No live sessions in this workspace.\n");
+  EXPECT_EQ(liveText({}, {}), "No live sessions in this workspace.\n");
   EXPECT_TRUE(liveJson(found).contains("\"saved_model\":\"m\",\"state\":\"working\",\"pid\":7,"));
 }
 

@@ -1,4 +1,4 @@
-#include "engine/commands/live_sessions.h"
+#include "engine/commands/session/live_sessions.h"
 
 #include <fmt/format.h>
 
@@ -7,8 +7,8 @@
 #include "engine/base/json/json.h"
 #include "engine/base/system/trace.h"
 #include "engine/base/text/display_text.h"
-#include "engine/commands/sessions.h"
-#include "engine/sessions/log_load.h"
+#include "engine/commands/session/sessions.h"
+#include "engine/sessions/saved_session.h"
 #include "engine/sessions/session_folder.h"
 #include "engine/sessions/stored_values.h"
 #include "engine/terminal/table.h"
@@ -17,6 +17,7 @@ namespace tarv::commands {
 namespace {
 
 using State = LiveSession::State;
+using terminal::Style;
 
 constexpr std::string_view stateNames[] = {"working", "unknown", "idle"};
 
@@ -24,11 +25,13 @@ std::string_view nameOf(State state) {
   return stateNames[static_cast<std::size_t>(state)];
 }
 
+Style styleOf(State state) {
+  constexpr Style styles[] = {Style::green, Style::yellow, Style::dim};
+  return styles[static_cast<std::size_t>(state)];
+}
+
 Result<> readLog(sessions::SessionStore& store, LiveSession& live) {
-  const auto folder = TRY(store.sessionFolder(live.session.id));
-  if (!folder) return fail(Error::NotFound);
-  const fs::File log = TRY(fs::openFile(*folder, "log.jsonl"));
-  const sessions::LoadedLog loaded = TRY(sessions::loadSessionLog(log));
+  const sessions::LoadedLog loaded = TRY(sessions::readSession(store, live.session.id)).log;
   live.state = loaded.state.openTurn ? State::working : State::idle;
   live.agents = findLiveAgents(store, live.session.id, loaded.state.children);
   if (const auto& binding = loaded.state.value(sessions::SetKey::prefs)) {
@@ -50,12 +53,16 @@ std::optional<std::string> commonModel(const std::vector<LiveSession>& found) {
   return common;
 }
 
-std::string heading(const std::vector<LiveSession>& found, bool all) {
-  std::string line = fmt::format("{} live session{}{}", found.size(), found.size() == 1 ? "" : "s",
-                                 all ? " in all workspaces" : "");
+std::string heading(const std::vector<LiveSession>& found, const LiveView& view) {
+  std::string line =
+      terminal::styled(fmt::format("{} live session{}{}", found.size(), found.size() == 1 ? "" : "s",
+                                   view.all ? " in all workspaces" : ""),
+                       Style::bold, view.colors);
   for (const State state : {State::working, State::idle, State::unknown}) {
-    if (const auto count = std::ranges::count(found, state, &LiveSession::state))
-      line += fmt::format("  ·  {} {}", count, nameOf(state));
+    if (const auto count = std::ranges::count(found, state, &LiveSession::state)) {
+      line += "  ·  ";
+      line += terminal::styled(fmt::format("{} {}", count, nameOf(state)), styleOf(state), view.colors);
+    }
   }
   return line + "\n";
 }
@@ -67,51 +74,54 @@ Result<std::vector<LiveSession>> findLiveSessions(sessions::SessionStore& store,
   std::vector<LiveSession> found;
   const fs::Folder* root = TRY(store.existingRoot());
   if (!root) return found;
-  sessions::ListQuery query{.workspace = workspace};
-  do {
-    sessions::SessionPage page = TRY(sessions::listSessions(store, query));
-    for (sessions::ListedSession& session : page.sessions) {
-      const auto liveness = sessions::probeLive(*root, session.id);
-      if (!liveness || !liveness->live) continue;
-      LiveSession& live =
-          found.emplace_back(LiveSession{.session = std::move(session), .pid = liveness->pid});
-      if (const auto read = readLog(store, live); !read)
-        log::trace("session", "live session {} not read: {}", live.session.id, errorName(read.error()));
-    }
-    query.after = std::move(page.next);
-  } while (query.after);
+  for (sessions::ListedSession& session : TRY(sessions::listEverySession(store, workspace))) {
+    const auto liveness = sessions::probeLive(*root, session.id);
+    if (!liveness || !liveness->live) continue;
+    LiveSession& live = found.emplace_back(LiveSession{.session = std::move(session), .pid = liveness->pid});
+    if (const auto read = readLog(store, live); !read)
+      log::trace("session", "live session {} not read: {}", live.session.id, errorName(read.error()));
+  }
   return found;
 }
 
-std::string liveText(std::vector<LiveSession> found, bool all, const std::string& userHome,
-                     std::int64_t nowMs) {
-  if (found.empty()) return fmt::format("No live sessions{}.\n", all ? "" : " in this workspace");
+std::string liveText(std::vector<LiveSession> found, const LiveView& view) {
+  if (found.empty()) return fmt::format("No live sessions{}.\n", view.all ? "" : " in this workspace");
   std::ranges::stable_sort(found, {}, &LiveSession::state);
   const auto common = commonModel(found);
   const bool differ =
       std::ranges::any_of(found, [&](const LiveSession& live) { return live.model && live.model != common; });
 
   std::vector<terminal::Column> columns{{"TITLE"}, {"STATUS"}, {"UPDATED"}, {"SESSION ID"}};
-  if (all) columns.push_back({"WORKSPACE"});
+  if (view.all) columns.push_back({"WORKSPACE"});
   if (differ) columns.push_back({"MODEL"});
-  std::vector<std::vector<std::string>> rows;
+  std::vector<terminal::Row> rows;
+  State before = found[0].state;
   for (const LiveSession& live : found) {
+    if (std::exchange(before, live.state) == State::working && live.state != State::working)
+      rows.emplace_back();  // an empty line
     const sessions::ListedSession& session = live.session;
-    auto& row = rows.emplace_back(std::vector<std::string>{
-        titleOf(session), std::string(nameOf(live.state)),
-        relativeAge(static_cast<std::int64_t>(session.updatedMs), nowMs), session.id});
-    if (all) row.push_back(shortPath(session.workspace, userHome));
-    if (differ) row.push_back(live.model == common ? "" : live.model.value_or(""));
+    const std::string age = relativeAge(static_cast<std::int64_t>(session.updatedMs), view.nowMs);
+    terminal::Row& row = rows.emplace_back();
+    row = {titleOf(session),
+           {std::string(nameOf(live.state)), styleOf(live.state)},
+           {age, Style::dim},
+           session.id};
+    if (view.all) row.emplace_back(shortPath(session.workspace, view.userHome), Style::dim);
+    if (differ) row.emplace_back(live.model == common ? "" : live.model.value_or(""), Style::dim);
     addAgentRows(rows, live.agents, columns.size());
   }
-  std::string out = heading(found, all);
+  std::string out = heading(found, view);
   if (common) {
-    out += fmt::format("Model {}{}\n", text::sanitized(*common),
-                       differ ? ", unless the MODEL column names another" : "");
+    const std::string_view exception = differ ? ", unless the MODEL column names another" : "";
+    out += terminal::styled(fmt::format("Model {}{}", text::sanitized(*common), exception), Style::dim,
+                            view.colors) +
+           "\n";
   }
-  return out + "\n" + terminal::table(columns, rows) + "\n" +
+  return out + "\n" + terminal::table(columns, std::move(rows), view.colors) + "\n" +
+         terminal::hintLine("Read a session", "tarv session <session id> --tail 5") +
+         terminal::hintLine("Read a subagent", "tarv session <session id>/<name> --tail 5") +
          terminal::hintLine("Every field",
-                            all ? "tarv sessions --live --all --json" : "tarv sessions --live --json");
+                            view.all ? "tarv sessions --live --all --json" : "tarv sessions --live --json");
 }
 
 std::string liveJson(const std::vector<LiveSession>& found) {

@@ -1,7 +1,7 @@
 // tarv sessions --live: the sessions that a tarv has open now.
 #pragma once
 
-#include "engine/commands/live_agents.h"
+#include "engine/commands/session/live_agents.h"
 #include "engine/sessions/list.h"
 
 namespace tarv::commands {
@@ -20,8 +20,13 @@ struct LiveSession {
 Result<std::vector<LiveSession>> findLiveSessions(sessions::SessionStore& store,
                                                   const std::optional<std::string>& workspace);
 
-std::string liveText(std::vector<LiveSession> found, bool all, const std::string& userHome,
-                     std::int64_t nowMs);
+struct LiveView {
+  bool all = false;  // of every workspace
+  bool colors = false;
+  std::string userHome;
+  std::int64_t nowMs = 0;
+};
+std::string liveText(std::vector<LiveSession> found, const LiveView& view);
 std::string liveJson(const std::vector<LiveSession>& found);
 
 }  // namespace tarv::commands

@@ -1,6 +1,7 @@
 // tarv sessions: the saved sessions, newest first.
 #pragma once
 
+#include "engine/base/json/json.h"
 #include "engine/commands/command.h"
 #include "engine/sessions/list.h"
 
@@ -18,6 +19,9 @@ struct SessionListing {
 };
 std::string sessionsText(const SessionListing& listing);
 std::string sessionsJson(const sessions::SessionPage& page);
+
+// Those that every JSON text about a session has.
+void writeMembers(json::JsonWriter& out, const sessions::ListedSession& session);
 
 std::string titleOf(const sessions::ListedSession& session);
 // "~/project"
