@@ -5,10 +5,10 @@
 #include <algorithm>
 
 #include "engine/base/files/durable.h"
-#include "engine/base/files/home.h"
 #include "engine/base/text/text.h"
 #include "engine/base/text/utf8.h"
 #include "engine/sessions/line.h"
+#include "engine/sessions/older_store.h"
 
 namespace tarv::sessions {
 namespace {
@@ -28,12 +28,6 @@ Error resumeFailure(Error error) {
     default:
       return error;
   }
-}
-
-// LATER: sessions of the store before this one are converted when they are opened.
-bool isInOlderStore(const SessionStore& store, const std::string& id) {
-  return isSessionId(id) && !text::equalsIgnoreCase(id, "v2") &&
-         fs::exists(fs::here, resolveHomeFolder(store.userHome(), {"sessions", id, "session.json"}));
 }
 
 // The workspace's session with the newest message, or the one that this kind of host had open last. Times
@@ -107,7 +101,8 @@ Result<RunSession> openRunSession(const std::optional<std::string>& userHome, st
   }
   auto withoutSaving = [&](Error error) {
     const std::string_view why = error == Error::SessionPathUnsafe
-                                     ? " (sessions in tarv's home is no folder, or a link to one that others can write; sessions/v2 may be no link)"
+                                     ? " (sessions in tarv's home is no folder, or a link to one that others "
+                                       "can write; sessions/v2 may be no link)"
                                      : "";
     run.warning = fmt::format("session persistence unavailable; error={}{}; continuing without saving",
                               errorName(error), why);

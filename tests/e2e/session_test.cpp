@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <fstream>
 
 #include "tests/e2e/tarv.h"
@@ -63,6 +64,10 @@ TEST_F(Sessions, MistakesAreExplained) {
       {{"session", id_ + "/Reviewer"}, 1, "Reviewer is not an agent name"},
       {{"session", "recover", "last"}, 1, "tarv session: record not found\n"},
       {{"session", "remove", "last"}, 1, "tarv session: record not found\n"},
+      {{"sessions", "--live", "--cursor", "v1:1:a", "--limit", "5"},
+       2,
+       "session, so it takes no --cursor\nusage: "},
+      {{"sessions", "convert", "--all"}, 2, "usage: tarv sessions "},
   };
   for (const Case& one : cases) {
     const Ended ended = tarv_.run(one.arguments);
@@ -88,6 +93,19 @@ TEST_F(Sessions, ADamagedOneIsReadAndRecovered) {
   const Ended copy = tarv_.run({"session", text(recovered, "recovered_id")});
   EXPECT_THAT(copy.output, AllOf(HasSubstr("One."), HasSubstr("Two.")));
   EXPECT_EQ(copy.errors, "");
+}
+
+// LATER: it is converted.
+TEST_F(Sessions, OneOfThePreviousFormatIsNamed) {
+  EXPECT_EQ(tarv_.run({"sessions", "convert"}).output, "converted 0, busy 0, unreadable 0\n");
+  const std::string folder = tarv_.home.path() + "/.tarv/sessions/older";
+  std::filesystem::create_directory(folder);
+  std::ofstream(folder + "/session.json") << "{}";
+  const Ended ended = tarv_.run({"sessions", "convert", "--json"});
+  EXPECT_EQ(ended.status, 1);
+  EXPECT_EQ(parsed(ended.output).find("unreadable")->integer(), 1);
+  EXPECT_EQ(tarv_.run({"session", "older"}).errors,
+            "tarv session: session older uses an unsupported session version\n");
 }
 
 TEST_F(Sessions, OneIsRemoved) {

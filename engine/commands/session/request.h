@@ -31,5 +31,7 @@ Result<int> runShow(const CommandCall& call);
 Result<int> runFork(const CommandCall& call);
 Result<int> runRecover(const CommandCall& call);
 Result<int> runRemove(const CommandCall& call);
+// Of `tarv sessions`.
+Result<int> runConvert(const CommandCall& call, bool json);
 
 }  // namespace tarv::session_cli

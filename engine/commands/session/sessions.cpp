@@ -22,6 +22,7 @@ struct Options {
   bool json = false;
   bool live = false;
   bool convert = false;
+  std::string_view paging;  // the first flag that chooses a page
 };
 
 Result<Options> parseOptions(const CommandCall& call) {
@@ -30,6 +31,9 @@ Result<Options> parseOptions(const CommandCall& call) {
   bool first = true;
   while (const auto arg = TRY(cursor.next())) {
     const bool isWord = std::exchange(first, false) && arg->positional();
+    if (options.convert && !arg->is("--json")) return fail(Error::InvalidLocalSurfaceArgs);
+    if (options.paging.empty() && (arg->is("--limit") || arg->is("--cursor")))
+      options.paging = arg->flag->name();
     if (arg->is("--all")) {
       options.all = true;
     } else if (arg->is("--json")) {
@@ -123,10 +127,14 @@ std::string commands::sessionsJson(const sessions::SessionPage& page) {
 Result<int> runSessions(const CommandCall& call) {
   auto options = parseOptions(call);
   if (!options) return commands::reportUsageError(call, Error::InvalidLocalSurfaceArgs);
-  // LATER: sessions of older formats.
-  if (options->convert)
-    return session_cli::refuse(call, options->json, errorName(Error::Unimplemented),
-                               "convert is not available yet");
+  if (options->live && !options->paging.empty()) {
+    TRY(commands::reportFailure(
+        call, Error::InvalidLocalSurfaceArgs,
+        fmt::format("--live lists every live session, so it takes no {}", options->paging)));
+    if (!options->json) TRY(commands::writeUsageLine(call));
+    return commands::usageError;
+  }
+  if (options->convert) return session_cli::runConvert(call, options->json);
 
   const auto userHome = env::homeDir();
   if (!userHome) return session_cli::refuse(call, options->json, Error::HomeNotSet);
