@@ -88,6 +88,16 @@ TEST_F(Compaction, KeepsWhatMattersAndSavesTheRest) {
   EXPECT_THAT(records.saved["compacted-T1.txt"], HasSubstr("parse.cpp:7"));
 }
 
+TEST_F(Compaction, TakesAnswersToQuestionsForTheUsersWords) {
+  ModelStep question = step("a", "{}", R"([{"question":"Which style?","answer":"Only tabs, please"}])");
+  question.calls[0].name = question.results[0].toolName = "ask_user_question";
+  history = {turn("Format it.", "Done.", {question})};
+  replies = {"Turn 1\nIn between: asked\nRules:\nR1 (M1): \"Only tabs\"\nR2 (M1): \"Which style?\""};
+  const std::string block = blockAfter(compact());
+  EXPECT_THAT(block, HasSubstr("R1 (M1): \"Only tabs\"\n"));
+  EXPECT_THAT(block, HasSubstr("\"Which style?\" [check: not the user's exact words]"));
+}
+
 // The second compaction saves the first one whole and keeps the rules in force.
 TEST_F(Compaction, GoesOnFromTheLastOne) {
   history = {turn("Always write tests, whatever I say later on.", "Yes.", {step("a", "{}", "done")})};

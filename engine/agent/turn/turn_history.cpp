@@ -1,5 +1,6 @@
 #include "engine/agent/turn/turn_history.h"
 
+#include "engine/agent/model/effort.h"
 #include "engine/agent/turn/tool_history.h"
 #include "engine/agent/turn/tool_images.h"
 #include "engine/compaction/request_history.h"
@@ -39,6 +40,12 @@ Result<ConversationFrame> runningFrame(const TurnState& turn) {
 }
 
 Result<> rereadConversation(TurnState& turn) {
+  if (turn.firstEffort) {
+    // The change to the present effort may stand in a turn that is now summed up.
+    auto [first, change] = model::sessionEffort(turn.history, turn.capabilities.efforts, turn.options.effort);
+    turn.firstEffort = std::move(first);
+    turn.record.turn.effortUpdate = std::move(change);
+  }
   std::vector<ConversationFrame> frames(turn.history.begin(), turn.history.end());
   frames.push_back(TRY(runningFrame(turn)));
   TRY(readHistory(turn, frames, false, false));

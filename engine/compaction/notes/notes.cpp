@@ -1,5 +1,8 @@
 #include "engine/compaction/notes/notes.h"
 
+#include <deque>
+
+#include "engine/base/json/json.h"
 #include "engine/base/text/tokens.h"
 #include "engine/compaction/notes/checks.h"
 #include "engine/compaction/notes/clip.h"
@@ -37,7 +40,11 @@ class Summary {
     if (input_.turns.empty()) return fail(Error::NothingToCompact);
     const bool hasText = !state_.earlier.empty() || !state_.turns.empty() ||
                          (state_.open && !(state_.open->work.empty() && state_.open->text.empty()));
-    if (input_.wanted && input_.earlier && store_ && hasText) ledger_ = rollLedger(state_);
+    if (input_.wanted && input_.earlier && store_ && hasText) {
+      for (const SavedTurn& turn : state_.turns)
+        earlierWords_.insert(earlierWords_.end(), turn.users.begin(), turn.users.end());
+      ledger_ = rollLedger(state_);
+    }
     for (std::span<const TurnInput> rest = input_.turns; !rest.empty();) {
       const std::size_t count = batchSize(rest);
       state_ = TRY(runBatch(rest.first(count), count == rest.size()));
@@ -90,6 +97,12 @@ class Summary {
       sources.lastTurn = std::max(sources.lastTurn, turn.number);
       if (!turn.calls.empty()) sources.lastTool = turn.calls.back().number;
     }
+    std::deque<std::string> answers;
+    for (const TurnWork& turn : batch.turns) {
+      for (const CallWork& call : turn.calls) addAnswers(call, answers);
+    }
+    sources.users.insert(sources.users.end(), answers.begin(), answers.end());
+    sources.users.insert(sources.users.end(), earlierWords_.begin(), earlierWords_.end());
     const auto addUsers = [&](const auto& turn) {
       sources.users.insert(sources.users.end(), turn.users.begin(), turn.users.end());
     };
@@ -105,11 +118,22 @@ class Summary {
     checkNotes(notes, batch, sources);
   }
 
+  // What the user answered to a question of the model's is theirs, too.
+  static void addAnswers(const CallWork& call, std::deque<std::string>& answers) {
+    if (!call.result || call.toolName() != "ask_user_question") return;
+    const auto pairs = json::parse(call.result->text);
+    const json::Array* all = pairs ? pairs->array() : nullptr;
+    for (const json::Value& pair : all ? *all : json::Array()) {
+      if (const std::string* answer = json::stringMember(pair, "answer")) answers.push_back(*answer);
+    }
+  }
+
   const NotesInput& input_;
   const AskForNotes& ask_;
   RecordStore* const store_;
-  State state_;                   // as far as the batches have come
-  std::optional<Ledger> ledger_;  // for the first batch
+  State state_;                            // as far as the batches have come
+  std::optional<Ledger> ledger_;           // for the first batch
+  std::vector<std::string> earlierWords_;  // the user's, of turns that went into the ledger
 };
 
 }  // namespace
