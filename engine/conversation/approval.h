@@ -28,6 +28,7 @@ struct ApprovalRequest {
   std::string body;         // the whole command, or the call's arguments; may be empty
   std::string subagent;     // the child that asks; empty: the session itself
   std::string mcpTool;      // may be empty
+  std::string receiver;     // the running command that the call types into; may be empty
   std::optional<DiffPreview> diff;
   std::vector<SessionGrant> scopes;  // what "for this session" would grant
 };

@@ -205,14 +205,16 @@ Result<PermissionDecision> SessionPermissions::askPerson(const Question& questio
   return PermissionDecision{.outcome = PermissionOutcome::deny, .feedback = std::move(answer->reason)};
 }
 
-Result<PermissionDecision> SessionPermissions::decideCall(const ToolCall& outer, PermissionMode mode) {
+Result<PermissionDecision> SessionPermissions::decideCall(const ToolCall& outer, PermissionMode mode,
+                                                          const std::string* receiver) {
   const ToolCall call = toolbox::unwrapRunCall(outer);
-  auto decision = judgeCall(call, mode);
+  auto decision = judgeCall(call, mode, receiver);
   trace(call, mode, decision);
   return decision;
 }
 
-Result<PermissionDecision> SessionPermissions::judgeCall(const ToolCall& call, PermissionMode mode) {
+Result<PermissionDecision> SessionPermissions::judgeCall(const ToolCall& call, PermissionMode mode,
+                                                         const std::string* receiver) {
   if (tools::isFileMutationTool(call.name)) return fail(Error::TypedFileMutationTargetRequired);
   const auto advice = setup_.advice ? setup_.advice(call) : std::nullopt;
   if (allowsAll(mode) && advice != RuleAction::ask) return allow(GrantSource::fullAccess);
@@ -262,13 +264,19 @@ Result<PermissionDecision> SessionPermissions::judgeCall(const ToolCall& call, P
                     .byRule = rule.has_value(),
                     .action = std::move(action),
                     .otherwise = std::move(settled),
-                    .describe = [&] { return permissions::describeApproval(call, tool, *subject); }};
+                    .describe = [&] {
+                      ApprovalRequest request = permissions::describeApproval(call, tool, *subject);
+                      if (receiver && !receiver->empty())
+                        request.explanation += " It is: " + text::sanitized(*receiver);
+                      return request;
+                    }};
   if (!rule && !question.otherwise && mode == PermissionMode::automatic) {
     question.evidence = [&] {
       const bool types = subject->shell && subject->command.empty();
-      const auto receiver =
+      if (types && receiver) return permissions::evidenceOf(call, tool, *subject, *receiver);
+      const auto own =
           types && setup_.runningCommand ? setup_.runningCommand(subject->shell->sessionId) : std::nullopt;
-      return permissions::evidenceOf(call, tool, *subject, receiver.value_or(""));
+      return permissions::evidenceOf(call, tool, *subject, own.value_or(""));
     };
   }
   if (!subject->grant.empty()) question.scopes.push_back({question.kind, subject->grant});
@@ -324,7 +332,7 @@ Result<PermissionDecision> SessionPermissions::decideMutation(const ToolCall& ca
 Result<PermissionDecision> SessionPermissions::decideForChild(const ToolCall& call,
                                                               const ApprovalRequest& request,
                                                               PermissionMode mode) {
-  if (!tools::isFileMutationTool(call.name)) return decideCall(call, mode);
+  if (!tools::isFileMutationTool(call.name)) return decideCall(call, mode, &request.receiver);
   const tools::Arguments arguments(call.name, call.arguments);
   const std::string* path = json::stringMember(arguments.object(), "path");
   if (!path) return fail(Error::InvalidToolArguments);

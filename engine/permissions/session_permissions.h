@@ -64,7 +64,9 @@ class SessionPermissions {
 
   // For every call but those of write_file and edit_file. Blocks while somebody is asked. Errors: those of
   // `ask`, such as Cancelled.
-  Result<PermissionDecision> decideCall(const ToolCall& call, PermissionMode mode);
+  // `receiver`: the command that the call types into, where it is not one of the session's own.
+  Result<PermissionDecision> decideCall(const ToolCall& call, PermissionMode mode,
+                                        const std::string* receiver = nullptr);
   // For a file change that fileMutation::prepare() has made.
   Result<PermissionDecision> decideMutation(const ToolCall& call, const PreparedFileMutation& prepared,
                                             PermissionMode mode);
@@ -92,7 +94,8 @@ class SessionPermissions {
   struct Question;
   static PermissionSetup completed(PermissionSetup setup);
   bool allowsAll(PermissionMode mode) const { return mode == PermissionMode::fullAccess && !setup_.readOnly; }
-  Result<PermissionDecision> judgeCall(const ToolCall& call, PermissionMode mode);
+  Result<PermissionDecision> judgeCall(const ToolCall& call, PermissionMode mode,
+                                       const std::string* receiver);
   Result<PermissionDecision> judgeChange(const ToolCall& call, const ApprovedTarget& target,
                                          PermissionMode mode,
                                          const std::function<ApprovalRequest()>& describe,

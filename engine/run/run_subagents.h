@@ -23,8 +23,8 @@ class RunSubagents final : public SubagentHost {
   // What the user has asked of the lead; for the subagents' threads.
   std::string userRequests() const;
   // Of a subagent to the lead; likewise.
-  void tell(const SubagentPlan& from, std::string_view message) const {
-    runtime_.registry.tell(from.id, message);
+  Result<> tell(const SubagentPlan& from, std::string_view message) const {
+    return runtime_.registry.tell(from.id, message);
   }
 
  private:

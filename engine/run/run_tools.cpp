@@ -9,6 +9,7 @@
 #include "engine/hooks/hook_context.h"
 #include "engine/monitors/monitor_tool.h"
 #include "engine/run/mcp_calls.h"
+#include "engine/run/subagent_conversation.h"
 #include "engine/sessions/open.h"
 #include "engine/shell/rows.h"
 #include "engine/tools/call_titles.h"
@@ -68,23 +69,23 @@ RunTools::RunTools(const Setup& setup)
       toolbox_({.tools = tools_, .hostTools = {}, .menu = {}, .mcp = mcp_}),
       reviewer_(base_, !setup.agentName.empty()),
       vision_(base_),
-      permissions_({.rules = base_.settings.permissionRules,
-                    .workspace = base_.settings.workspace,
-                    .addedFolders = base_.addedFolders,
-                    .tools = tools_,
-                    .readOnly = isReadOnly(),
-                    .stored = setup.stored,
-                    .hook = [this](const ToolCall& call,
-                                   std::string_view title) { return askHooks(call, title); },
-                    .advice = [this](const ToolCall& call) { return adviceOfHooks(call); },
-                    .review =
-                        [this](const ToolCall& call, const permissions::ReviewEvidence& action) {
-                          return reviewer_.review(call, action, cancelToken(),
-                                                  [this](std::string_view text) { tellWait(text); });
-                        },
-                    .runningCommand = [this](std::string_view id) { return shellSessions_.commandOf(id); },
-                    .ask = [this](const ApprovalRequest& request,
-                                  const ToolCall& call) { return ask(request, call); }}),
+      permissions_(
+          {.rules = base_.settings.permissionRules,
+           .workspace = base_.settings.workspace,
+           .addedFolders = base_.addedFolders,
+           .tools = tools_,
+           .readOnly = isReadOnly(),
+           .stored = setup.stored,
+           .hook = [this](const ToolCall& call, std::string_view title) { return askHooks(call, title); },
+           .advice = [this](const ToolCall& call) { return adviceOfHooks(call); },
+           .review =
+               [this](const ToolCall& call, const permissions::ReviewEvidence& action) {
+                 return reviewer_.review(call, action, cancelToken(),
+                                         [this](std::string_view text) { tellWait(text); });
+               },
+           .runningCommand = [this](std::string_view id) { return shellSessions_.commandOf(id); },
+           .ask = [this](const ApprovalRequest& request,
+                         const ToolCall& call) { return ask(request, call); }}),
       webFetches_(setup.session ? setup.session->toolFolder() : "") {
   fileMutation::clearLeftStages();
   context_.workspaceRoot = base_.settings.workspace;
@@ -229,9 +230,16 @@ std::optional<std::string> RunTools::sessionTitle(const ToolCall& call) const {
   const std::string* id = arguments ? json::stringMember(*arguments, "session_id") : nullptr;
   // A command is named as such, whatever else stands beside it.
   if (!id || json::textMember(*arguments, "action") == "run") return std::nullopt;
-  const std::string command = shellSessions_.commandOf(*id).value_or("");
+  // A subagent counts its sessions by itself: its "shell-1" is not ours.
+  const std::string command = subagentRun::isShownCallId(call.id) ? "" : receiverOf(call);
   if (command.empty()) return "session " + text::truncateWithEllipsis(*id, 112);
   return redact::shortened(tools::normalizeWorkingDirPrefix(command, base_.settings.workspace), 120);
+}
+
+std::string RunTools::receiverOf(const ToolCall& call) const {
+  const auto arguments = json::parse(call.arguments);
+  const std::string* id = arguments ? json::stringMember(*arguments, "session_id") : nullptr;
+  return id ? shellSessions_.commandOf(*id).value_or("") : "";
 }
 
 std::string RunTools::describeCall(const ToolCall& call) {

@@ -106,6 +106,8 @@ class RunTools : public TurnTools {
   void tellAttention(Attention why) const;
   // Before a call runs: where its output and progress go.
   virtual void follow(ToolContext&) {}
+  // The running command that a call waits for, stops or types into; empty when there is none.
+  std::string receiverOf(const ToolCall& call) const;
 
  private:
   std::optional<std::string> sessionTitle(const ToolCall& call) const;

@@ -8,6 +8,7 @@
 #include "engine/base/secrets/redact.h"
 #include "engine/base/text/utf8.h"
 #include "engine/conversation/prompt_tags.h"
+#include "engine/conversation/result_text.h"
 #include "engine/providers/error_words.h"
 #include "engine/run/run_mcp.h"
 #include "engine/run/subagent_profile.h"
@@ -107,14 +108,28 @@ std::string subagentRun::shownCallId(std::string_view agent, std::string_view ca
   return fmt::format("subagent:{}:{}", agent, callId);
 }
 
-Result<ToolOutput> ParentMail::run(const SubagentRequest& request, const ToolContext&) {
+bool subagentRun::isShownCallId(std::string_view id) {
+  return id.starts_with("subagent:");
+}
+
+Result<ToolOutput> ParentMail::run(const SubagentRequest& request, const ToolContext& context) {
   if (request.action != SubagentAction::message || request.agent != "parent") {
     return agentsTool::refusal(
         "caller_unavailable",
         "Only the agent that started the subagents can message, stop, close or list them. "
         "You can still send a message to \"parent\".");
   }
-  tell_(request.message);
+  const std::string message =
+      toolResults::capModelFacingResult("subagent", request.message, context.limits.resultBytes).text;
+  if (const auto told = tell_(message); !told) {
+    if (told.error() == Error::QueueFull)
+      return agentsTool::refusal(
+          "queue_full",
+          "Your parent already has 64 messages from its subagents waiting, the most it "
+          "holds. Put the rest in your final reply.");
+    return agentsTool::refusal("no_parent",
+                               "Your parent cannot take a message now. Put it in your final reply instead.");
+  }
   return agentsTool::write({.text = "Sent to your parent. It arrives as your message, never as the user's."});
 }
 
@@ -134,6 +149,7 @@ SubagentRun::SubagentRun(const SubagentPlan& plan, const PromptRun& lead, const 
       client_(lead.interactive ? &lead.view : nullptr),
       team_(team),
       requests_(requests),
+      leadBase_(lead.base),
       basePrompt_(lead.system.value_or(prompts::systemPrompt())) {
   base_.settings = lead.base.settings;
   base_.addedFolders = lead.base.addedFolders;
@@ -141,7 +157,11 @@ SubagentRun::SubagentRun(const SubagentPlan& plan, const PromptRun& lead, const 
   base_.hooks = lead.base.hooks.load();
   base_.settings.reviewModel = lead.tools.reviewer().model();
   const std::string& model = plan.choice ? plan.choice->binding.model.model : base_.settings.model.model;
-  capabilities_ = lead.base.modelInfo(model, false).value_or(base_.provider->capabilities(model));
+  capabilities_ = capabilitiesOf(model);
+}
+
+ModelCapabilities SubagentRun::capabilitiesOf(const std::string& model) const {
+  return leadBase_.modelInfo(model, false).value_or(base_.provider->capabilities(model));
 }
 
 profiles::Loaded<void> SubagentRun::chooseProfile() {
@@ -179,6 +199,7 @@ Result<> SubagentRun::openSession() {
     const auto& last = stored.settings.binding;
     if (last && last->model.provider.kind == provider.kind && last->model.provider.name == provider.name)
       binding = *last;
+    capabilities_ = capabilitiesOf(binding.model.model);  // its own model, not its parent's
   }
   base_.settings.model = binding.model;
   base_.settings.effort = binding.effort;
@@ -236,8 +257,7 @@ std::string SubagentRun::systemPrompt() const {
   return prompt;
 }
 
-SubagentTurn SubagentRun::runTurn(UserInput prompt, const CancelToken& cancel,
-                                  std::function<Result<TakenSteering>(SteeringBoundary)> takeSteering) {
+SubagentTurn SubagentRun::runTurn(UserInput prompt, const CancelToken& cancel, SubagentSteering steering) {
   if (!session_) {
     if (const auto chosen = chooseProfile(); !chosen) {
       return {.outcome = ChildOutcome::failed,
@@ -248,9 +268,9 @@ SubagentTurn SubagentRun::runTurn(UserInput prompt, const CancelToken& cancel,
     return {.outcome = ChildOutcome::failed,
             .failure = failureField("turn_open_failed", errorName(ready.error()))};
   }
-  tools_->beginWork(cancel);
+  tools_->beginWork(cancel, std::move(steering.arrival));
   SubagentView view;
-  view.tell = [this](const std::string& message) { team_.tell(plan_, message); };
+  view.tell = [this](const std::string& message) { (void)team_.tell(plan_, message); };
   if (client_) {
     view.show = [this](ToolEvent event) {
       if (event.kind == ToolEvent::Kind::allEnded) return;
@@ -270,7 +290,7 @@ SubagentTurn SubagentRun::runTurn(UserInput prompt, const CancelToken& cancel,
                       .cancel = cancel,
                       .system = system,
                       .subagent = true,
-                      .takeSteering = std::move(takeSteering)};
+                      .takeSteering = std::move(steering.take)};
   TurnResult turn = tarv::runTurn(run, facts, {.prompt = std::move(prompt), .cancel = cancel});
   const UserInput* last = history_.empty() ? nullptr : inputOf(history_.back());
   return ended(std::move(turn), view, last && last->workId == workId ? &history_.back() : nullptr);

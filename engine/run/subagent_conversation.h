@@ -19,14 +19,21 @@ class SubagentTools final : public RunTools {
         requests_(requests),
         mostMode_(mostMode) {}
 
-  void beginWork(const CancelToken& cancel) { cancel_ = cancel; }
+  // `arrival` is cancelled once its parent has written something.
+  void beginWork(const CancelToken& cancel, std::function<CancelToken()> arrival) {
+    cancel_ = cancel;
+    arrival_ = std::move(arrival);
+  }
   // Its profile may ask for less than its parent has, never for more.
   PermissionMode permissionMode() override { return std::min(lead_.permissionMode(), mostMode_); }
 
  private:
   Result<ApprovalDecision> ask(const ApprovalRequest& request, const ToolCall& call) override {
-    return requests_.ask(name_, request, call, cancel_);
+    ApprovalRequest mine = request;
+    mine.receiver = receiverOf(call);
+    return requests_.ask(name_, mine, call, cancel_);
   }
+  void follow(ToolContext& context) override { context.steering = arrival_ ? arrival_() : CancelToken(); }
   CancelToken cancelToken() const override { return cancel_; }
   std::string userRequests(std::span<const ConversationFrame>, const UserInput&) override {
     return team_.userRequests();
@@ -38,6 +45,7 @@ class SubagentTools final : public RunTools {
   PendingApprovals& requests_;
   const PermissionMode mostMode_;
   CancelToken cancel_;
+  std::function<CancelToken()> arrival_;
 };
 
 namespace subagentRun {
@@ -45,16 +53,17 @@ namespace subagentRun {
 SubagentTurn turnOf(const ConversationFrame& frame);
 // By which clients know whose call it is.
 std::string shownCallId(std::string_view agent, std::string_view callId);
+bool isShownCallId(std::string_view id);
 }  // namespace subagentRun
 
 // The way of a subagent to its parent; it has no subagents itself.
 class ParentMail final : public SubagentService {
  public:
-  explicit ParentMail(std::function<void(const std::string&)> tell) : tell_(std::move(tell)) {}
+  explicit ParentMail(std::function<Result<>(const std::string&)> tell) : tell_(std::move(tell)) {}
   Result<ToolOutput> run(const SubagentRequest& request, const ToolContext& call) override;
 
  private:
-  const std::function<void(const std::string&)> tell_;
+  const std::function<Result<>(const std::string&)> tell_;
 };
 
 class SubagentRun final : public SubagentConversation {
@@ -64,10 +73,10 @@ class SubagentRun final : public SubagentConversation {
               PendingApprovals& requests);
 
   void instruct(std::string instructions) override { newInstructions_ = std::move(instructions); }
-  SubagentTurn runTurn(UserInput prompt, const CancelToken& cancel,
-                       std::function<Result<TakenSteering>(SteeringBoundary)> takeSteering) override;
+  SubagentTurn runTurn(UserInput prompt, const CancelToken& cancel, SubagentSteering steering) override;
 
  private:
+  ModelCapabilities capabilitiesOf(const std::string& model) const;
   profiles::Loaded<void> chooseProfile();
   Result<> openSession();
   Result<> prepare();
@@ -81,6 +90,7 @@ class SubagentRun final : public SubagentConversation {
   const RunSubagents& team_;
   PendingApprovals& requests_;
 
+  RunBase& leadBase_;
   RunBase base_;
   ModelCapabilities capabilities_;
   std::string basePrompt_;
@@ -88,7 +98,7 @@ class SubagentRun final : public SubagentConversation {
   std::string instructions_;
   std::optional<std::string> newInstructions_;
 
-  ParentMail mail_{[this](const std::string& message) { team_.tell(plan_, message); }};
+  ParentMail mail_{[this](const std::string& message) { return team_.tell(plan_, message); }};
   std::unique_ptr<sessions::Session> session_;  // from the first turn on, as all that follows
   std::unique_ptr<SubagentTools> tools_;
   std::vector<ConversationFrame> history_;

@@ -38,14 +38,19 @@ struct SubagentTurn {
   TokenUsage usage;
 };
 
+// What its parent says to a turn that runs.
+struct SubagentSteering {
+  std::function<Result<TakenSteering>(SteeringBoundary)> take;
+  std::function<CancelToken()> arrival;  // the token is cancelled once there is something
+};
+
 class SubagentConversation {
  public:
   virtual ~SubagentConversation() = default;
   // Standing instructions from the next turn on. Not while one runs.
   virtual void instruct(std::string instructions) = 0;
   // On the subagent's own thread.
-  virtual SubagentTurn runTurn(UserInput prompt, const CancelToken& cancel,
-                               std::function<Result<TakenSteering>(SteeringBoundary)> takeSteering) = 0;
+  virtual SubagentTurn runTurn(UserInput prompt, const CancelToken& cancel, SubagentSteering steering) = 0;
 };
 
 // Called by the agent that has the subagents, while it runs a tool.

@@ -146,7 +146,10 @@ Result<AgentRegistry::Stopped> AgentRegistry::close(std::string_view name) {
     stopped = cancel(*agent, "Your parent closed you before answering this request. Do not retry it.");
     if (stopped.worked && !awaitEnd(lock, *agent)) return stopped;
   }
-  if (!stopped.worked) {
+  if (stopped.worked) {  // its end was saved with its work, or not
+    tree = TRY(tree_->snapshot());
+    if (openNode(tree, name)) return fail(Error::CloseNotSaved);
+  } else {
     node->phase = ChildPhase::finished;
     node->closedBy = Sender::parent;
     if (!tree_->commit(std::move(tree))) return fail(Error::CloseNotSaved);
@@ -242,11 +245,14 @@ std::vector<std::string> AgentRegistry::takeNotices() {
   return notices;
 }
 
-void AgentRegistry::tell(std::string_view id, std::string_view message) {
+Result<> AgentRegistry::tell(std::string_view id, std::string_view message) {
+  constexpr std::size_t mostWaiting = 64;
   const std::lock_guard lock(mutex_);
   const Agent* agent = find(id);
-  if (!agent || agent->closing || closed_) return;
-  (void)lead_.postWork({.text = subagents::messageText(agent->name, id, message), .sender = Sender::child});
+  if (!agent || agent->closing || closed_) return fail(Error::WorkerStopped);
+  if (lead_.waitingCount() >= mostWaiting) return fail(Error::QueueFull);
+  TRY(lead_.postWork({.text = subagents::messageText(agent->name, id, message), .sender = Sender::child}));
+  return {};
 }
 
 std::vector<SubagentUsage> AgentRegistry::usage() const {

@@ -93,7 +93,8 @@ class AgentRegistry {
   Result<std::optional<Kept>> choiceOf(std::string_view name) const;
 
   // A subagent has something to say to the agent, beside its report.
-  void tell(std::string_view id, std::string_view message);
+  // QueueFull while 64 wait; WorkerStopped when nobody hears it.
+  Result<> tell(std::string_view id, std::string_view message);
 
   // What the work of this run has cost, in the order in which they first worked.
   std::vector<SubagentUsage> usage() const;

@@ -62,9 +62,10 @@ void AgentRegistry::serve(Agent& agent) {
     const auto cancel = agent.worker.beginProcessing(turn);
     SubagentTurn ended{.outcome = ChildOutcome::cancelled};
     if (cancel) {
-      ended = agent.conversation->runTurn(std::move(prompt), *cancel, [&](SteeringBoundary boundary) {
-        return agent.worker.takeSteering(boundary);
-      });
+      ended = agent.conversation->runTurn(
+          std::move(prompt), *cancel,
+          {.take = [&](SteeringBoundary boundary) { return agent.worker.takeSteering(boundary); },
+           .arrival = [&] { return agent.worker.arrival(); }});
     }
     agent.worker.finishTurn();
     goesOn = settle(agent, std::move(ended));

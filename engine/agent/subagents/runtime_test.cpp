@@ -57,8 +57,7 @@ class AgentRegistryTest : public testing::Test, protected SubagentHost {
      public:
       Conversation(const Work& work) : work_(work) {}
       void instruct(std::string) override {}
-      SubagentTurn runTurn(UserInput prompt, const CancelToken& cancel,
-                           std::function<Result<TakenSteering>(SteeringBoundary)>) override {
+      SubagentTurn runTurn(UserInput prompt, const CancelToken& cancel, SubagentSteering) override {
         return work_(prompt.text, cancel);
       }
 

@@ -14,6 +14,7 @@ Result<bool> AgentWorker::postWork(UserInput input) {
   const bool joins = turn_ != 0 && !cancel_.cancelled() &&
                      std::ranges::all_of(inbox_, [this](const WorkItem& item) { return joined(item); });
   inbox_.push_back({.input = std::move(input), .turn = joins ? turn_ : 0});
+  if (joins) arrival_.cancel();
   changed_.notify_all();
   return joins;
 }
@@ -100,6 +101,7 @@ std::optional<CancelToken> AgentWorker::beginProcessing(std::uint64_t turn) {
 }
 
 std::vector<UserInput> AgentWorker::takeJoined() {
+  if (arrival_.cancelled()) arrival_ = CancelSource();
   std::vector<UserInput> taken;
   while (!inbox_.empty() && joined(inbox_.front())) {
     taken.push_back(std::move(inbox_.front().input));
@@ -135,7 +137,13 @@ void AgentWorker::finishTurn() {
   }
   log::event({.turn = turn_}, "worker", "processing_finished", "deferred={}", deferred);
   turn_ = 0;
+  if (arrival_.cancelled()) arrival_ = CancelSource();
   changed_.notify_all();
+}
+
+CancelToken AgentWorker::arrival() const {
+  const std::lock_guard lock(mutex_);
+  return arrival_.token();
 }
 
 }  // namespace tarv

@@ -56,6 +56,8 @@ class AgentWorker {
   // The token under which the turn runs; nothing while another one does, and once the worker is closed.
   std::optional<CancelToken> beginProcessing(std::uint64_t turn);
   TakenSteering takeSteering(SteeringBoundary boundary);
+  // Cancelled once something waits for the running turn: long tools end early.
+  CancelToken arrival() const;
   void finishTurn();
 
  private:
@@ -73,6 +75,7 @@ class AgentWorker {
   std::condition_variable changed_;
   std::deque<WorkItem> inbox_;
   CancelSource cancel_;  // of the current turn, or else the last one
+  CancelSource arrival_;
   bool goesOn_ = false;  // after the cancel
   bool woken_ = false;
   bool closed_ = false;

@@ -60,6 +60,17 @@ TEST(AgentWorker, RunsOneTurnAtATimeAndCancelsTheRightOne) {
   EXPECT_TRUE(third->cancelled());
 }
 
+// Long tools wait under this token.
+TEST(AgentWorker, TellsARunningTurnThatSomethingCame) {
+  AgentWorker worker;
+  EXPECT_TRUE(worker.beginProcessing(1));
+  const CancelToken waits = worker.arrival();
+  EXPECT_TRUE(worker.postWork({.text = "a"}));
+  EXPECT_TRUE(waits.cancelled());
+  EXPECT_EQ(worker.takeSteering(SteeringBoundary::model).items.size(), 1u);
+  EXPECT_FALSE(worker.arrival().cancelled());
+}
+
 TEST(AgentWorker, KeepsInputInOrder) {
   AgentWorker worker;
   const auto post = [&](std::string text, bool image = false) {
