@@ -17,6 +17,7 @@
 #include "engine/commands/session/session.h"
 #include "engine/commands/session/sessions.h"
 #include "engine/commands/status.h"
+#include "engine/commands/theme/theme.h"
 #include "engine/commands/workspace.h"
 
 namespace tarv::cli {
@@ -41,6 +42,7 @@ constexpr std::pair<Command, CommandHandler> handlers[] = {
     {Command::sessions, runSessions},
     {Command::slack, runSlack},
     {Command::status, runStatus},
+    {Command::theme, runTheme},
     {Command::workspace, runWorkspace},
 };
 

@@ -7,6 +7,7 @@
 #include "engine/config/settings/set_request.h"
 #include "engine/config/settings/settings_keys.h"
 #include "engine/config/settings/settings_update.h"
+#include "engine/terminal/themes/theme_check.h"
 
 namespace tarv::commands {
 namespace {
@@ -54,6 +55,11 @@ Result<int> changeSetting(const CommandCall& call, const SettingRequest& request
                       settings::describeRefusal(*refusal, request.key, request.value.value_or(""), source)));
     return failed;
   }
+  const bool isTheme = request.key == "theme" && request.value;
+  if (const auto refused = isTheme ? terminal::refuseTheme(*request.value) : std::nullopt) {
+    TRY(reportFailure(call, Error::InvalidConfigValue, *refused));
+    return failed;
+  }
   const auto saved = save(change);
   if (!saved) {
     TRY(reportFailure(call, saved.error(), settings::describeSaveFailure(saved.error())));
@@ -63,6 +69,8 @@ Result<int> changeSetting(const CommandCall& call, const SettingRequest& request
   TRY(output::writeLine(call.out,
                         wantsJson(call) ? settings::changeAsJson(change) : settings::describeChange(change)));
   TRY(tellOlderWord(call, request));
+  if (const auto warning = isTheme ? terminal::warnOfTheme(*request.value) : std::nullopt)
+    TRY(tellFailure(call, *warning));
   return succeeded;
 }
 

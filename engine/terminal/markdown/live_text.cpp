@@ -44,24 +44,20 @@ std::string sequencesOf(std::string_view text) {
   return out;
 }
 
-// How far two texts are the same, in whole characters and sequences.
-std::size_t commonLength(std::string_view a, std::string_view b) {
-  const auto differ = std::ranges::mismatch(a, b).in1;
-  const auto common = static_cast<std::size_t>(differ - a.begin());
-  std::size_t at = a.substr(0, common).rfind('\n') + 1;  // npos + 1 is 0
-  for (;;) {
-    std::size_t end = text::skipEscapeSequence(a, at);
-    if (end == at) end += text::nextGraphemeWidth(a, at).length;
-    if (end == at || end > common) return at;
-    at = end;
+// The length without the ends of styles that end the text: a longer text has them later.
+std::size_t visibleLength(std::string_view text) {
+  while (text.ends_with('m')) {
+    const std::size_t begin = text.rfind('\x1b');
+    if (begin == text.npos || text::skipEscapeSequence(text, begin) != text.size()) break;
+    text = text.substr(0, begin);
   }
+  return text.size();
 }
 
 // The last lines, as many as fit: what has left the screen can't be changed any more.
 std::string_view lastLines(std::string_view text, native::TerminalSize screen) {
-  while (rowsBelow(text, screen.columns) >= screen.rows / 2) {
-    const std::size_t end = text.find('\n');
-    if (end == text.npos || end + 1 == text.size()) break;
+  for (std::size_t end = text.find('\n'); end != text.npos && end + 1 < text.size(); end = text.find('\n')) {
+    if (rowsBelow(text, screen.columns) < screen.rows / 2) break;
     text.remove_prefix(end + 1);
   }
   return text;
@@ -73,17 +69,18 @@ std::string LiveText::show(std::string_view settled, std::string_view open, nati
   std::string out;
   std::string wanted(settled);
   wanted += lastLines(open, screen);
-  const std::size_t common = commonLength(shown_, wanted);
-  const std::string_view obsolete = std::string_view(shown_).substr(common);
-  const std::size_t line = std::string_view(wanted).substr(0, common).rfind('\n') + 1;
-  if (sequencesOf(obsolete).size() == obsolete.size()) {
-    if (!obsolete.empty()) out += sequencesOf(std::string_view(wanted).substr(line, common - line));
-    out += std::string_view(wanted).substr(common);
+  const std::size_t visible = visibleLength(shown_);
+  if (wanted.starts_with(shown_)) {
+    out = wanted.substr(shown_.size());
+  } else if (wanted.starts_with(std::string_view(shown_).substr(0, visible))) {
+    const std::size_t line = std::string_view(wanted).substr(0, visible).rfind('\n') + 1;  // npos + 1 is 0
+    out = sequencesOf(std::string_view(wanted).substr(line, visible - line)) + wanted.substr(visible);
   } else {
-    const std::size_t rows = std::min<std::size_t>(
-        rowsBelow(std::string_view(shown_).substr(line), screen.columns), screen.rows - 1u);
-    out += '\r';
-    if (rows > 0) fmt::format_to(std::back_inserter(out), "\x1b[{}A", rows);
+    const auto differ = std::ranges::mismatch(shown_, wanted).in1;
+    const std::size_t line = std::string_view(shown_.begin(), differ).rfind('\n') + 1;
+    const std::size_t rows = rowsBelow(std::string_view(shown_).substr(line), screen.columns);
+    out = '\r';
+    if (rows > 0) out += fmt::format("\x1b[{}A", std::min<std::size_t>(rows, screen.rows - 1u));
     out.append("\x1b[J").append(std::string_view(wanted).substr(line));
   }
   shown_ = wanted.substr(settled.size());

@@ -25,7 +25,10 @@ void MarkdownStream::feed(std::string& out, std::string_view text) {
     unfinished_.clear();
   }
   unfinished_ += text;
-  previewChanges_ = completesLine || (block_ != Block::table && unfinished_.size() < longestPreview);
+  // Within a word nothing new can be shown, but for code.
+  const bool endsWord = block_ == Block::fence || std::ranges::any_of(text, [](char c) { return c < 0 || text::isSpace(c); });
+  previewChanges_ =
+      completesLine || (endsWord && block_ != Block::table && unfinished_.size() < longestPreview);
   countLineFeeds(std::string_view(out).substr(before));
 }
 

@@ -31,4 +31,8 @@ bool showsHyperlinks() {
          vte >= 5000 || env::get("WT_SESSION") || env::get("KONSOLE_VERSION");
 }
 
+bool hasTrueColor() {
+  return text::isOneOf(env::get("COLORTERM").value_or(""), {"truecolor", "24bit"});
+}
+
 }  // namespace tarv::terminal

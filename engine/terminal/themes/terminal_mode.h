@@ -9,5 +9,7 @@ namespace tarv::terminal {
 std::optional<bool> isLightTerminal();
 // Whether it makes links of the sequences for them. Others would show the text of a link without its address.
 bool showsHyperlinks();
+// Whether it shows colours of 24 bits; all others show 256.
+bool hasTrueColor();
 
 }  // namespace tarv::terminal

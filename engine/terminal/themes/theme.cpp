@@ -5,11 +5,8 @@
 namespace tarv::terminal {
 namespace {
 
-struct Palette {
-  std::string_view dark, light;
-};
-constexpr Palette palettes[] = {
-#define X(slot, key, dark, light) {dark, light},
+constexpr SlotInfo slots[] = {
+#define X(slot, ...) {__VA_ARGS__},
 #include "engine/terminal/themes/theme_slots.inc"
 #undef X
 };
@@ -17,7 +14,7 @@ constexpr Palette palettes[] = {
 TerminalTheme makeBase(bool light) {
   TerminalTheme theme{.name = light ? "tarv-light" : "tarv-dark", .isLight = light};
   for (std::size_t i = 0; i < TerminalTheme::slotCount; ++i) {
-    const std::string_view parameters = light ? palettes[i].light : palettes[i].dark;
+    const std::string_view parameters = light ? slots[i].light : slots[i].dark;
     if (!parameters.empty()) theme.styles[i] = Style("\x1b[" + std::string(parameters) + "m");
   }
   return theme;
@@ -43,6 +40,18 @@ Style::Style(std::string sequence) : open(std::move(sequence)) {
   if (sets(open, "48")) close += "\x1b[49m";
   if (sets(open, "1")) close += "\x1b[22m";
   if (sets(open, "3")) close += "\x1b[23m";
+}
+
+std::span<const SlotInfo, TerminalTheme::slotCount> slotTable() {
+  return slots;
+}
+
+std::optional<ThemeSlot> findSlot(std::string_view key, bool syntax) {
+  for (std::size_t i = 0; i < TerminalTheme::slotCount; ++i) {
+    const auto slot = static_cast<ThemeSlot>(i);
+    if (slots[i].key == key && isSyntax(slot) == syntax) return slot;
+  }
+  return {};
 }
 
 const TerminalTheme& baseTheme(bool light) {

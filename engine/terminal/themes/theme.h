@@ -5,18 +5,16 @@
 #include <array>
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 
+#include "engine/terminal/themes/theme_style.h"
+
 namespace tarv::terminal {
 
-struct Rgb {
-  std::uint8_t red = 0, green = 0, blue = 0;
-  bool operator==(const Rgb&) const = default;
-};
-
 enum class ThemeSlot : std::uint8_t {
-#define X(slot, key, dark, light) slot,
+#define X(slot, ...) slot,
 #include "engine/terminal/themes/theme_slots.inc"
 #undef X
 };
@@ -34,12 +32,15 @@ struct Style {
 
 struct TerminalTheme {
   static constexpr std::size_t slotCount = 0
-#define X(slot, key, dark, light) +1
+#define X(slot, ...) +1
 #include "engine/terminal/themes/theme_slots.inc"
 #undef X
       ;
 
   const Style& operator[](ThemeSlot slot) const {
+    return styles[static_cast<std::size_t>(slot)];
+  }
+  Style& operator[](ThemeSlot slot) {
     return styles[static_cast<std::size_t>(slot)];
   }
 
@@ -49,6 +50,17 @@ struct TerminalTheme {
   bool isLight = false;
   bool highlightsSyntax = true;
 };
+
+struct SlotInfo {
+  std::string_view key, description;
+  std::string_view dark, light;  // parameters of the escape sequence in tarv's own themes
+};
+// In the order of ThemeSlot: first the slots of `colors`, then those of `syntax`.
+std::span<const SlotInfo, TerminalTheme::slotCount> slotTable();
+inline bool isSyntax(ThemeSlot slot) {
+  return slot >= ThemeSlot::keyword;
+}
+std::optional<ThemeSlot> findSlot(std::string_view key, bool syntax);
 
 // tarv's own colours, on which every theme is laid.
 const TerminalTheme& baseTheme(bool light);
