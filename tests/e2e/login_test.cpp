@@ -4,7 +4,7 @@
 
 #include "engine/base/system/clock.h"
 #include "engine/net/http.h"
-#include "tests/e2e/tarv.h"
+#include "tests/e2e/editor.h"
 #include "tests/support/oauth_server.h"
 
 namespace tarv::test::e2e {
@@ -132,7 +132,7 @@ class SignIn : public Login {
                                            {"client_id", "client"},
                                            {"access_token", "expired"},
                                            {"refresh_token", server.issueRefreshToken()},
-                                           {"expires_at_ms", 1},
+                                           {"expires_at_ms", std::int64_t{1'000'000'000'000}},
                                            {"scope", "openid"},
                                            {"token_type", "Bearer"},
                                            {"team_id", "team_1"}};
@@ -236,6 +236,20 @@ TEST_F(SignIn, TenAtOnceRenewOneToken) {
   for (const ModelRequest& request : model.requests()) tokens.insert(request.header("Authorization"));
   EXPECT_EQ(tokens.size(), 1u);
   EXPECT_FALSE(tokens.contains("Bearer expired"));
+}
+
+TEST_F(SignIn, ATitleIsMadeAlthoughTheTokenIsRefused) {
+  std::string refused;
+  model.otherwise([&](const ModelRequest& request) {
+    return request.header("Authorization") == refused ? failure(401, "{}") : say("The lamp");
+  });
+  leaveExpiredLogin();
+  Editor client(tarv);
+  client.open();
+  EXPECT_NE(client.ask("session/prompt", client.prompt("Mend the lamp.")).find("result"), nullptr);
+  refused = model.requests().back().header("Authorization");
+  client.ask("session/prompt", client.prompt("/rename"));
+  EXPECT_THAT(client.said(), HasSubstr("Renamed to \"The lamp\"."));
 }
 
 TEST_F(SignIn, OneThatIsKilledWhileItRenewsCostsNoSignIn) {

@@ -2,10 +2,12 @@
 
 #include <fmt/format.h>
 
+#include "engine/acp/options/session_settings.h"
 #include "engine/acp/updates/agent_text.h"
 #include "engine/acp/updates/client_updates.h"
 #include "engine/acp/updates/session_info.h"
 #include "engine/agent/model/title.h"
+#include "engine/base/error_text.h"
 #include "engine/base/system/trace.h"
 #include "engine/base/text/text.h"
 #include "engine/base/text/utf8.h"
@@ -87,12 +89,13 @@ PromptOutcome nameFromMessages(PromptContext& context) {
   if (excerpt.empty()) return keep(context, "nothing to name yet: send a message first");
   const std::string model = titleModel(session);
   if (model.empty()) return keep(context, "this provider has no title model");
-  const auto title = titles::generate({.provider = session.provider,
-                                       .model = model,
-                                       .source = std::move(excerpt),
-                                       .recent = true,
-                                       .credential = session.settings.credential.credential,
-                                       .cancel = context.cancel});
+  if (const auto ready = checkSignIn(session); !ready) {
+    const auto& [code, message, data, error] = ready.error();
+    return keep(context, text::trim(message.empty() ? errorMessage(error) : message, "."));
+  }
+  titles::Request request = titleRequest(context, model, std::move(excerpt));
+  request.recent = true;
+  const auto title = titles::generate(request);
   if (!title && title.error().reason == titles::Failure::cancelled) return {.stop = StopReason::cancelled};
   if (!title) return keep(context, reasonText(title.error().reason), title.error().detail);
   const auto clean = cleanTitle(*title);

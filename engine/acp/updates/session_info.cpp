@@ -3,6 +3,7 @@
 #include "engine/acp/updates/client_updates.h"
 #include "engine/acp/updates/update_texts.h"
 #include "engine/agent/turn/prompt_checks.h"
+#include "engine/auth/credentials.h"
 #include "engine/base/system/clock.h"
 #include "engine/base/system/env.h"
 #include "engine/base/system/trace.h"
@@ -33,6 +34,23 @@ std::string titleModel(const AcpSession& session) {
   return model.empty() ? used.model : model;
 }
 
+titles::Request titleRequest(const PromptContext& context, std::string model, std::string source) {
+  const std::optional<Credential>& credential = context.session.settings.credential.credential;
+  titles::Request request{.provider = context.session.provider,
+                          .model = std::move(model),
+                          .source = std::move(source),
+                          .credential = credential,
+                          .cancel = context.cancel};
+  if (!credential) return request;
+  // From a copy: the session goes on meanwhile.
+  request.renewCredential = [used = *credential, cancel = context.cancel] {
+    auto renewed = auth::renewCredential(
+        used, {.mode = RefreshMode::replaceRejected, .rejected = used.secret, .cancel = cancel});
+    return renewed ? std::move(*renewed) : std::nullopt;
+  };
+  return request;
+}
+
 void startTitle(PromptContext& context, std::string_view prompt) {
   AcpSession& session = context.session;
   const sessions::SessionInfo info = session.store->info();
@@ -47,11 +65,7 @@ void startTitle(PromptContext& context, std::string_view prompt) {
   session.titleAsked = true;
   session.pendingTitle.reset(
       new PendingTitle{info.title.value_or(byPrompt ? byPrompt->title : ""),
-                       titles::Task({.provider = session.provider,
-                                     .model = std::move(model),
-                                     .source = std::string(*source),
-                                     .credential = session.settings.credential.credential,
-                                     .cancel = context.cancel})});
+                       titles::Task(titleRequest(context, std::move(model), std::string(*source)))});
 }
 
 void takeReadyTitle(AcpServer& server) {

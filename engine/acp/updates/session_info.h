@@ -8,6 +8,9 @@ namespace tarv::acp {
 // That names conversations; empty where there is none.
 std::string titleModel(const AcpSession& session);
 
+// What makes a title of the source. A sign-in that the provider refuses is renewed once.
+titles::Request titleRequest(const PromptContext& context, std::string model, std::string source);
+
 // Before a prompt's first turn: has a model name a young session while the turn runs.
 void startTitle(PromptContext& context, std::string_view prompt);
 // Keeps its title and tells the client, if it is there by now.
