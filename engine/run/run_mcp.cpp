@@ -200,18 +200,27 @@ std::string RunMcp::whyMissing(std::string_view name) const {
   return servers.size() == 1 ? mcp_tools::unavailableText(*servers[0], false) : std::string();
 }
 
-std::vector<ToolDef> RunMcp::alwaysOffered(const CancelToken& cancel) {
+RunMcp::AlwaysOffered RunMcp::alwaysOffered(const CancelToken& cancel) {
   std::vector<mcp::Server*> servers;
   for (mcp::Server* server : manager_.servers()) {
     if (server->config().alwaysLoaded) servers.push_back(server);
   }
   manager_.loadTools(servers, cancel);
-  std::vector<ToolDef> rows;
+  const auto limit = static_cast<std::size_t>(ContextLimitKind::mcpSelectedSchema);
+  std::uint64_t room = base_.settings.contextLimits[limit].effectiveBytes();
+  std::size_t leftOut = 0;
+  AlwaysOffered out;
   std::lock_guard lock(mutex_);  // subagents come here, too
   for (const mcp::Server* server : servers) {
     const auto tools = server->knownTools();
     for (const McpTool& tool : tools ? *tools : McpToolList()) {
       if (!allowed_(tool.modelName)) continue;
+      const std::size_t size = tool.modelName.size() + tool.description.size() + tool.inputSchema.size();
+      if (size > room) {
+        ++leftOut;
+        continue;
+      }
+      room -= size;
       const auto same = [&](const Offered& one) {
         return one.tool.modelName == tool.modelName && one.tool.description == tool.description &&
                one.tool.inputSchema == tool.inputSchema;
@@ -222,18 +231,25 @@ std::vector<ToolDef> RunMcp::alwaysOffered(const CancelToken& cancel) {
             offered_.insert(offered_.end(), Offered{.tool = tool, .schema = *json::parse(tool.inputSchema)});
         known->text = {.name = known->tool.modelName, .description = known->tool.description};
       }
-      rows.push_back({.text = &known->text,
-                      .schema = &known->schema,
-                      .present = "Using",
-                      .past = "Used",
-                      .kind = ToolKind::hostTool,
-                      .activity = ToolActivity::mcp,
-                      .builtIn = false,
-                      .declaredReadOnly = tool.readOnly,
-                      .parse = tools::parseMcpTool});
+      out.tools.push_back({.text = &known->text,
+                           .schema = &known->schema,
+                           .present = "Using",
+                           .past = "Used",
+                           .kind = ToolKind::hostTool,
+                           .activity = ToolActivity::mcp,
+                           .builtIn = false,
+                           .declaredReadOnly = tool.readOnly,
+                           .parse = tools::parseMcpTool});
     }
   }
-  return rows;
+  if (leftOut > 0) {
+    const bool one = leftOut == 1;
+    out.notice = fmt::format(
+        "{} MCP tool{} at start didn't fit the mcp_selected_schema_bytes limit; the model can still find and "
+        "use {}",
+        leftOut, one ? " that loads" : "s that load", one ? "it" : "them");
+  }
+  return out;
 }
 
 Result<std::string> RunMcp::answer(const McpManager::Found& tool, const json::Value& params,

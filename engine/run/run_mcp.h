@@ -38,8 +38,13 @@ class RunMcp final : public McpToolbox {
   Result<std::optional<ToolOutput>> run(std::string_view name, std::string_view arguments,
                                         ToolContext& context) override;
 
-  // The tools of servers whose client wants them before the model at all times. Starts these.
-  std::vector<ToolDef> alwaysOffered(const CancelToken& cancel);
+  // The tools of servers whose client wants them before the model at all times, as many as the user's limit
+  // allows. Starts these servers.
+  struct AlwaysOffered {
+    std::vector<ToolDef> tools;
+    std::string notice;  // that some are only in the toolbox; may be empty
+  };
+  AlwaysOffered alwaysOffered(const CancelToken& cancel);
 
  private:
   std::string whyMissing(std::string_view name) const;

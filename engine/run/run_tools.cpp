@@ -186,7 +186,14 @@ ProjectInstructions RunTools::beginTurn(std::span<const ConversationFrame> histo
     if (tool.kind == ToolKind::vision && !vision_.available()) continue;
     if (!permissions_.neverAllows(tool.name(), permissionMode())) offered_.push_back(tool);
   }
-  std::ranges::copy(mcp_->alwaysOffered(cancelToken()), std::back_inserter(offered_));
+  RunMcp::AlwaysOffered always = mcp_->alwaysOffered(cancelToken());
+  std::ranges::copy(always.tools, std::back_inserter(offered_));
+  ProjectInstructions rules = rulesForTurn(history);
+  if (!always.notice.empty()) rules.notices.push_back(std::move(always.notice));
+  return rules;
+}
+
+ProjectInstructions RunTools::rulesForTurn(std::span<const ConversationFrame> history) {
   if (!base_.settings.projectInstructions) return {};
   using Kind = ContextLimitKind;
   const auto limit = [&](Kind kind) { return base_.settings.contextLimits[static_cast<std::size_t>(kind)]; };

@@ -110,6 +110,7 @@ class RunTools : public TurnTools {
   std::string receiverOf(const ToolCall& call) const;
 
  private:
+  ProjectInstructions rulesForTurn(std::span<const ConversationFrame> history);
   std::optional<std::string> sessionTitle(const ToolCall& call) const;
   bool hasMcpServers() const;
   std::optional<HookPermissionAnswer> askHooks(const ToolCall& call, std::string_view title) const;

@@ -171,6 +171,12 @@ TEST_F(Config, AWorkspaceHasFurtherFolders) {
   for (const auto& [arguments, message] : cases) EXPECT_EQ(run(arguments), message);
   EXPECT_THAT(run({"workspace", "remove", "link"}), HasSubstr("additional directories: (none)\n"));
   EXPECT_EQ(settings(), "{}\n");
+
+  // The entry's name is written in another way, and what it holds still counts.
+  tarv.home.write(".tarv/settings.json",
+                  fmt::format(R"({{"workspaces":{{"{}/":{{"effort":"low"}}}}}})", tarv.workspace.path()));
+  EXPECT_THAT(run({"workspace", "add", "link"}), HasSubstr("saved_changed=true"));
+  EXPECT_EQ(config({"get", "effort"}), "low\n");
 }
 
 }  // namespace

@@ -139,6 +139,21 @@ TEST(Mcp, AnEditorBringsServersAndAnswersTheirQuestions) {
   EXPECT_EQ(client.end(), 0);
 }
 
+TEST(Mcp, WhatIsTooMuchForEveryRequestStaysInTheToolbox) {
+  ScriptedModel model({toolbox(R"({"run":"mcp_mine_echo","arguments":{"text":"hello"}})"), say("Done.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  tarv.set("context_limits", json::Object{{"mcp_selected_schema_bytes", 20}});
+  Editor client(tarv, {"--full-access"});
+  client.mcpServers =
+      fmt::format(R"([{{"name":"mine","command":"{}","args":["older"],"env":[]}}])", serverProgram());
+  client.open();
+  client.ask("session/prompt", client.prompt("Say hello."));
+  EXPECT_THAT(model.request(0).body, Not(HasSubstr("mcp_mine_")));
+  EXPECT_THAT(model.request(1).toolResult(), HasSubstr("hello"));
+  EXPECT_THAT(client.said(), HasSubstr("MCP tools that load at start didn't fit"));
+}
+
 TEST(Mcp, AnOpenSessionTakesOverAChangedConfiguration) {
   ScriptedModel model({say("None."), toolbox(R"({"run":"mcp_things_echo","arguments":{"text":"hello"}})"),
                        say("One."), say("None again.")});

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "engine/base/system/env.h"
 #include "engine/base/text/text.h"
+#include "engine/config/settings/settings_file.h"
 #include "engine/config/settings/settings_keys.h"
 #include "engine/config/values/mcp_approvals.h"
 #include "engine/config/values/shortcuts.h"
@@ -180,9 +182,11 @@ Result<> apply(json::Value& document, const UserPatch& patch, EditReport& report
 // Removes the workspace's entry, and then `workspaces`, when nothing is left in them.
 void pruneEntry(json::Value& document, std::string_view workspace) {
   json::Value* workspaces = document.find("workspaces");
-  const json::Value* entry = workspaces ? workspaces->find(workspace) : nullptr;
+  if (!workspaces) return;
+  const std::string key = workspaceKey(*workspaces, workspace, env::homeDir());
+  const json::Value* entry = workspaces->find(key);
   if (!entry || !entry->object() || !entry->object()->empty()) return;
-  workspaces->remove(workspace);
+  workspaces->remove(key);
   if (workspaces->object()->empty()) document.remove("workspaces");
 }
 
@@ -378,8 +382,9 @@ Result<json::Value*> workspaceEntry(json::Value& document, std::string_view work
   json::Value* workspaces = document.find("workspaces");
   if (!workspaces) workspaces = &document.set("workspaces", json::Object());
   if (!workspaces->object()) return fail(Error::InvalidSettingsFormat);
-  json::Value* entry = workspaces->find(workspace);
-  if (!entry) entry = &workspaces->set(workspace, json::Object());
+  const std::string key = workspaceKey(*workspaces, workspace, env::homeDir());
+  json::Value* entry = workspaces->find(key);
+  if (!entry) entry = &workspaces->set(key, json::Object());
   if (!entry->object()) return fail(Error::InvalidSettingsFormat);
   return entry;
 }

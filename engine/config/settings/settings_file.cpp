@@ -36,17 +36,22 @@ Result<HomeFile> readHomeFile(const HomeDir& home) {
   return result;
 }
 
-const json::Value* findWorkspaceEntry(const json::Value& workspaces, std::string_view workspace,
-                                      std::optional<std::string_view> userHome) {
-  if (const json::Value* entry = workspaces.find(workspace)) return entry;
-  for (const json::Member& entry : workspaces.object() ? *workspaces.object() : json::Object()) {
+std::string workspaceKey(const json::Value& workspaces, std::string_view workspace,
+                         std::optional<std::string_view> userHome) {
+  if (workspaces.find(workspace) || !workspaces.object()) return std::string(workspace);
+  for (const json::Member& entry : *workspaces.object()) {
     std::string folder = entry.key;
     if (folder.starts_with("~/") && userHome) folder = paths::join({*userHome, folder.substr(2)});
     if (!folder.starts_with('/')) continue;
     const auto real = fs::realPath(folder);
-    if (real && *real == workspace) return workspaces.find(entry.key);
+    if (real && *real == workspace) return entry.key;
   }
-  return nullptr;
+  return std::string(workspace);
+}
+
+const json::Value* findWorkspaceEntry(const json::Value& workspaces, std::string_view workspace,
+                                      std::optional<std::string_view> userHome) {
+  return workspaces.find(workspaceKey(workspaces, workspace, userHome));
 }
 
 std::string fileLabel() {

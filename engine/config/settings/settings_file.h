@@ -24,8 +24,11 @@ struct HomeFile {
 // PrivateStatePermissionsUnsupported ...
 Result<HomeFile> readHomeFile(const HomeDir& home);
 
-// A folder's entry among those of "workspaces", also when it is written there in another way: "~/project",
-// "/home/me/project/", or through a link. Null pointer when there is none.
+// The name of a folder's entry among those of "workspaces", which may be written in another way: "~/project",
+// "/home/me/project/", or through a link. Without an entry the folder itself.
+std::string workspaceKey(const json::Value& workspaces, std::string_view workspace,
+                         std::optional<std::string_view> userHome);
+// Null pointer when there is none.
 const json::Value* findWorkspaceEntry(const json::Value& workspaces, std::string_view workspace,
                                       std::optional<std::string_view> userHome);
 

@@ -4,6 +4,7 @@
 
 #include "engine/base/files/durable.h"
 #include "engine/base/files/lock_file.h"
+#include "engine/base/system/env.h"
 #include "engine/base/system/trace.h"
 #include "engine/config/settings/settings_backup.h"
 #include "engine/config/settings/settings_check.h"
@@ -82,7 +83,8 @@ Result<std::optional<SettingsUpdateResult>> attempt(const HomeDir& home, const S
   if (text.size() > mostFileBytes) return fail(Error::SettingsTooLarge);
   const json::Value* workspaces = document->find("workspaces");
   const std::optional<std::string> changed = workspaceOf(patch);
-  const json::Value* entry = workspaces && changed ? workspaces->find(*changed) : nullptr;
+  const json::Value* entry =
+      workspaces && changed ? findWorkspaceEntry(*workspaces, *changed, env::homeDir()) : nullptr;
   if (entry) TRY(checkDirectories(*entry));
 
   SettingsUpdateResult result{.committed = true,
