@@ -190,10 +190,13 @@ PreparedMenu prepareMenu(std::optional<HeldMenu>& held, const MenuContents& cont
     std::string menu = contents.prefix;
     if (!contents.entries.empty())
       menu += fittingMenu(contents.entries, std::min(budget, longestMenu), shrunk);
-    if (shrunk)
-      prepared.warning =
+    prepared.warning = contents.note;
+    if (shrunk) {
+      prepared.warning +=
+          std::string(contents.note.empty() ? "" : "\n") +
           "The list of skills and tools for the model was cut to fit " +
           contextLimits::limitNote(ContextLimitKind::skillCatalog, budget, "bytes", contents.limit.source);
+    }
     held = HeldMenu{{std::move(menu), hash}, hash};
     turn.toolboxMenu = held->menu;
   } else if (hash != held->notedHash) {

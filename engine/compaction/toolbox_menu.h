@@ -31,13 +31,14 @@ std::optional<HeldMenu> restoreMenu(std::span<const ConversationFrame> history);
 struct MenuContents {
   std::vector<MenuEntry> entries;              // skills, then servers, then tools
   std::string prefix;                          // lines before the menu
+  std::string note;                            // for the user once the menu is written; may be empty
   ContextLimitSetting limit;                   // skill_catalog_bytes
   std::optional<std::uint64_t> contextWindow;  // of the model, in tokens
 };
 struct PreparedMenu {
   std::string text;        // for this turn's requests; may be empty
   std::string changeNote;  // a message for the model: the toolbox holds something else now. May be empty
-  std::string warning;     // for the user: the menu was cut. May be empty
+  std::string warning;     // for the user: something was cut. May be empty
 };
 // At the start of a turn. Writes into its record what later turns need to know.
 PreparedMenu prepareMenu(std::optional<HeldMenu>& held, const MenuContents& contents,

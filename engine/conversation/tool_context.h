@@ -32,7 +32,7 @@ class McpToolbox;
 class MonitorRegistry;
 class ReadRegistry;
 class ShellSessionRegistry;
-class SkillCatalog;
+class SkillToolbox;
 class SubagentService;
 class ToolboxHost;
 class VisionService;
@@ -114,7 +114,7 @@ struct ToolContext {
   MonitorRegistry* monitors = nullptr;
   const ToolboxHost* toolbox = nullptr;
   McpToolbox* mcp = nullptr;
-  SkillCatalog* skills = nullptr;
+  SkillToolbox* skills = nullptr;
   SubagentService* subagents = nullptr;
   VisionService* vision = nullptr;
   WebSearchService* webSearch = nullptr;

@@ -9,6 +9,7 @@
 #include "engine/hooks/hook_context.h"
 #include "engine/monitors/monitor_tool.h"
 #include "engine/run/mcp_calls.h"
+#include "engine/run/run_skills.h"
 #include "engine/run/subagent_conversation.h"
 #include "engine/sessions/open.h"
 #include "engine/shell/rows.h"
@@ -65,6 +66,10 @@ RunTools::RunTools(const Setup& setup)
                                                      return !permissions_.neverAllows(tool, permissionMode());
                                                    })),
       mcp_(setup.mcp ? setup.mcp : ownMcp_.get()),
+      skills_({.surface = "turn_start",
+               .workspace = base_.settings.workspace,
+               .linkFolders = base_.settings.skillSymlinkAuthorities,
+               .limits = base_.settings.contextLimits}),
       tools_(toolsFor(setup)),
       toolbox_({.tools = tools_, .hostTools = {}, .menu = {}, .mcp = mcp_}),
       reviewer_(base_, !setup.agentName.empty()),
@@ -102,6 +107,7 @@ RunTools::RunTools(const Setup& setup)
   context_.webFetches = &webFetches_;
   context_.mcp = mcp_;
   context_.vision = &vision_;
+  context_.skills = &skills_;
   mcpCalls_ = std::make_unique<McpCalls>(*mcp_, tools_, [this](const ToolCall& call) {
     return permissions_.decideCall(call, permissionMode());
   });
@@ -180,10 +186,12 @@ ProjectInstructions RunTools::beginTurn(std::span<const ConversationFrame> histo
   vision_.beginTurn(history, prompt);
   if (!std::exchange(numbered_, true)) shellSessions_.numberAfter(sessions::shellSessionsOf(history));
   if (ownMcp_) ownMcp_->readConfiguration();
+  skills_.refresh();
   offered_.clear();
   for (const ToolDef& tool : tools_) {
     if (tool.kind == ToolKind::toolbox && !hasMcpServers()) continue;
     if (tool.kind == ToolKind::vision && !vision_.available()) continue;
+    if (tool.kind == ToolKind::toolbox && !hasMcpServers() && skills_.all().entries.empty()) continue;
     if (!permissions_.neverAllows(tool.name(), permissionMode())) offered_.push_back(tool);
   }
   RunMcp::AlwaysOffered always = mcp_->alwaysOffered(cancelToken());
@@ -215,12 +223,29 @@ ProjectInstructions RunTools::rulesForTurn(std::span<const ConversationFrame> hi
   return rules_->beginTurn(history);
 }
 
+bool RunTools::offersToolbox() const {
+  return std::ranges::find(offered_, ToolKind::toolbox, &ToolDef::kind) != offered_.end();
+}
+
 compaction::MenuContents RunTools::toolboxMenu() const {
-  compaction::MenuContents menu{
-      .limit = base_.settings.contextLimits[static_cast<std::size_t>(ContextLimitKind::skillCatalog)]};
+  const ContextLimitTable& limits = base_.settings.contextLimits;
+  compaction::MenuContents menu{.limit = limits[static_cast<std::size_t>(ContextLimitKind::skillCatalog)]};
+  if (!offersToolbox()) return menu;
+  listSkills(menu, skills_.all(), limits);
   for (std::string& server : mcp_->servers())
     menu.entries.push_back({.kind = compaction::MenuEntry::Kind::mcpServer, .name = std::move(server)});
   return menu;
+}
+
+compaction::PreparedMenu RunTools::skillsWithoutToolbox(std::optional<std::uint64_t> contextWindow) const {
+  if (offersToolbox()) return {};
+  return tarv::skillsWithoutToolbox(skills_.all(), base_.settings.contextLimits, contextWindow,
+                                    base_.settings.workspace);
+}
+
+TurnTools::RequestedSkills RunTools::requestedSkills(std::string_view prompt) const {
+  auto [text, notice] = skills_.loadRequested(prompt, cancelToken());
+  return {std::move(text), std::move(notice)};
 }
 
 FoundRules RunTools::projectRules(const std::vector<CallTarget>& targets) {

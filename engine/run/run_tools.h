@@ -13,6 +13,7 @@
 #include "engine/run/safety_reviewer.h"
 #include "engine/sessions/session.h"
 #include "engine/shell/sessions.h"
+#include "engine/skills/session_skills.h"
 #include "engine/tools/read_registry.h"
 #include "engine/tools/toolbox_host.h"
 #include "engine/web/web_fetch.h"
@@ -54,6 +55,7 @@ class RunTools : public TurnTools {
   std::vector<std::string> runningCommands() const { return shellSessions_.running(); }
   const SafetyReviewer& reviewer() const { return reviewer_; }
   RunMcp* mcp() const { return mcp_; }
+  const skills::SessionSkills& skills() const { return skills_; }
 
   PermissionState refusals() const { return permissions_.refusals(); }
 
@@ -70,6 +72,8 @@ class RunTools : public TurnTools {
 
   std::span<const ToolDef> offered() const override { return offered_; }
   compaction::MenuContents toolboxMenu() const override;
+  compaction::PreparedMenu skillsWithoutToolbox(std::optional<std::uint64_t> contextWindow) const override;
+  RequestedSkills requestedSkills(std::string_view prompt) const override;
   std::string_view workspace() const override { return base_.settings.workspace; }
   bool isDenied(std::string_view tool) override {
     return ToolDef::find(tools_, tool) && permissions_.neverAllows(tool, permissionMode());
@@ -115,10 +119,12 @@ class RunTools : public TurnTools {
   bool hasMcpServers() const;
   std::optional<HookPermissionAnswer> askHooks(const ToolCall& call, std::string_view title) const;
   std::optional<RuleAction> adviceOfHooks(const ToolCall& call) const;
+  bool offersToolbox() const;
 
   const RunBase& base_;
   const std::unique_ptr<RunMcp> ownMcp_;
   RunMcp* const mcp_;
+  skills::SessionSkills skills_;
   const std::vector<ToolDef> tools_;
   const ToolboxHost toolbox_;
   std::vector<ToolDef> offered_;

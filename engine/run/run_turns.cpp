@@ -18,6 +18,7 @@
 #include "engine/run/run_recorder.h"
 #include "engine/run/run_subagents.h"
 #include "engine/sessions/open.h"
+#include "engine/skills/warnings.h"
 
 namespace tarv {
 namespace {
@@ -91,6 +92,8 @@ std::vector<std::string> instructions(const PromptRun& run, const UserInput& pro
     if (!guide.empty()) texts.push_back(std::move(guide));
   }
   for (const std::string& notice : rules.notices) run.view.notice(notice, NoticeLevel::info, true);
+  const std::string unread = skills::discoveryWarning(run.tools.skills().all().diagnostics);
+  if (!unread.empty()) run.view.notice(unread, NoticeLevel::warning, true);
   if (!rules.text.empty()) texts.push_back(std::move(rules.text));
   if (const auto hooks = run.base.hooks.load(); hooks && run.session) {
     std::string added = hooks->context(run.session->id());

@@ -47,6 +47,28 @@ class McpToolbox {
   }
 };
 
+// The session's skills.
+class SkillToolbox {
+ public:
+  virtual ~SkillToolbox() = default;
+
+  struct Opening {
+    std::string target;    // a skill's name, its folder or its place as the menu gives it
+    std::string resource;  // a file of the skill; empty: its instructions
+    std::optional<std::uint64_t> offset;
+  };
+  virtual bool holds(std::string_view name) const = 0;
+  // Nothing when there is no such skill. Error: Cancelled.
+  virtual Result<std::optional<ToolOutput>> open(const Opening& opening, ToolContext& context) = 0;
+
+  struct Matches {
+    std::string list;  // JSON text of an array
+    std::uint64_t count = 0;
+    std::uint64_t total = 0;
+  };
+  virtual Matches search(std::string_view words, std::uint64_t limit, const ToolContext& context) const = 0;
+};
+
 class ToolboxHost {
  public:
   struct Contents {

@@ -8,6 +8,7 @@
 #include "engine/tools/rows.h"
 #include "engine/tools/toolbox.h"
 #include "engine/tools/toolbox_host.h"
+#include "native/paths.h"
 
 namespace tarv {
 namespace {
@@ -27,8 +28,10 @@ class ToolboxRequest : public ToolRequest {
  public:
   enum class Action : std::uint8_t { open, run, search };
   Action action = Action::open;
-  std::string target;     // to open or to run
-  std::string kind;       // of what is opened; empty: whatever has the name
+  std::string target;    // to open or to run
+  std::string kind;      // of what is opened; empty: whatever has the name
+  std::string resource;  // of a skill
+  std::optional<std::uint64_t> offset;
   std::string arguments;  // of the tool that is run
   McpToolbox::Search search;
 
@@ -68,7 +71,6 @@ class ToolboxRequest : public ToolRequest {
                                name));
   }
 
-  // LATER: skills; the list of those that match stays empty.
   Result<ToolOutput> find(ToolContext& context) const {
     auto page = context.mcp ? context.mcp->search(search, context)
                             : Result<std::string>(R"({"tools":[],"count":0,"state":"unavailable"})");
@@ -84,17 +86,20 @@ class ToolboxRequest : public ToolRequest {
     if (!tools || !tools->array()) return fail(Error::InvalidSearchPage);
     const json::Value* total = found->find("total_matches");
     const std::uint64_t matches = total ? total->unsignedInteger().value_or(0) : 0;
+    SkillToolbox::Matches skills{.list = "[]"};
+    if (context.skills && search.server.empty())
+      skills = context.skills->search(search.words, search.limit, context);
     std::string text;
     json::JsonWriter out(text);
-    out.beginObject().key("skills").beginArray().endArray().member("mcp_tools", *tools);
+    out.beginObject().key("skills").raw(skills.list).member("mcp_tools", *tools);
     out.key("counts")
         .beginObject()
-        .member("skills", 0)
+        .member("skills", skills.count)
         .member("mcp_tools", std::uint64_t{tools->array()->size()});
     out.endObject()
         .key("total_matches")
         .beginObject()
-        .member("skills", 0)
+        .member("skills", skills.total)
         .member("mcp_tools", matches)
         .endObject();
     bool told = false;
@@ -107,16 +112,33 @@ class ToolboxRequest : public ToolRequest {
       if (value) out.member(as, *value);
       told |= value != nullptr;
     }
-    if (matches == 0 && !told) out.member("state", "no_match");
+    if (matches == 0 && skills.total == 0 && !told) out.member("state", "no_match");
     const std::string* cursor = json::stringMember(*found, "next_cursor");
     if (cursor && !search.server.empty()) out.member("next_cursor", *cursor);
     out.endObject();
     return ToolOutput::success(std::move(text));
   }
 
-  // LATER: skills by their names and places.
   Result<ToolOutput> open(ToolContext& context) const {
-    if (kind != "mcp_server" && kind != "skill") {
+    const bool isPlace = target.starts_with("skill:") || paths::isAbsolute(target);
+    if (kind == "skill" || (kind.empty() && isPlace)) return openSkill(context);
+    if (kind.empty() && context.skills && context.skills->holds(target)) {
+      const std::string name = xml::escaped(target);
+      if (isServer(context)) {
+        return ToolOutput::failure(
+            name +
+            " is in the toolbox menu as a skill and as an MCP server. Open it again with kind \"skill\" "
+            "or kind \"mcp_server\".");
+      }
+      if (const auto tool = context.toolbox->open(target, context); tool && *tool) {
+        return ToolOutput::failure(
+            name +
+            " is in the toolbox menu as a skill and as a tool. Open it again with kind "
+            "\"skill\" or kind \"tool\".");
+      }
+      return openSkill(context);
+    }
+    if (kind != "mcp_server") {
       auto opened = context.toolbox->open(target, context);
       if (!opened && opened.error() == Error::Cancelled) return fail(Error::Cancelled);
       if (opened && *opened) {
@@ -127,10 +149,10 @@ class ToolboxRequest : public ToolRequest {
         return answer(context, std::move(text), false);
       }
     }
-    if (kind != "tool" && kind != "skill" && context.mcp) {
+    if (kind != "tool" && context.mcp) {
       if (auto output = TRY(openServer(context))) return std::move(*output);
     }
-    if (kind.empty()) return answer(context, toolbox::notInMenuMessage(target));
+    if (kind.empty()) return openSkill(context);  // it may have come since the turn began
     const std::string_view label = kind == "mcp_server" ? "MCP server" : std::string_view(kind);
     return answer(context, TwoFormText::naming(
                                fmt::format("No {} named {{}} is in the toolbox menu. Use toolbox search to "
@@ -139,10 +161,22 @@ class ToolboxRequest : public ToolRequest {
                                target));
   }
 
+  bool isServer(const ToolContext& context) const {
+    const auto servers = context.mcp ? context.mcp->servers() : std::vector<std::string>();
+    return std::ranges::find(servers, target) != servers.end();
+  }
+
+  Result<ToolOutput> openSkill(ToolContext& context) const {
+    if (context.skills) {
+      if (auto output = TRY(context.skills->open({target, resource, offset}, context)))
+        return std::move(*output);
+    }
+    return answer(context, toolbox::notInMenuMessage(target));
+  }
+
   // A few tools are shown with their arguments, many by name.
   Result<std::optional<ToolOutput>> openServer(ToolContext& context) const {
-    const std::vector<std::string> servers = context.mcp->servers();
-    if (std::ranges::find(servers, target) == servers.end()) return std::nullopt;
+    if (!isServer(context)) return std::nullopt;
     const auto page =
         context.mcp->search({.words = {}, .server = target, .limit = 100, .cursor = {}}, context);
     if (!page && page.error() == Error::Cancelled) return fail(Error::Cancelled);
@@ -249,6 +283,13 @@ class Reader {
     if (kind && (!kind->string() || !text::isOneOf(*kind->string(), {"skill", "mcp_server", "tool"})))
       return "toolbox kind must be skill, mcp_server, or tool";
     if (kind) request.kind = *kind->string();
+    const json::Value* resource = given(arguments_, "resource");
+    if (resource && !resource->string()) return "toolbox resource must be a file name inside the skill";
+    if (resource) request.resource = *resource->string();
+    if (const json::Value* offset = given(arguments_, "offset")) {
+      request.offset = offset->unsignedInteger();
+      if (!request.offset) return "toolbox offset must be a non-negative integer";
+    }
     return {};
   }
 
@@ -320,8 +361,14 @@ std::optional<ActivityLabels> tools::describeToolbox(const json::Value& argument
   };
   if (const std::string run = textOf("run"); !run.empty())
     return ActivityLabels{"Using", "Used", mcpTitles::titleFromToolName(text::trim(run)).value_or(run)};
-  if (const std::string open = textOf("open"); !open.empty())
+  if (const std::string open = textOf("open"); !open.empty()) {
+    const std::string resource = textOf("resource");
+    const json::Value* offset = given(arguments, "offset");
+    const bool further = (offset && offset->unsignedInteger().value_or(0) > 0) ||
+                         (!resource.empty() && resource != "SKILL.md");
+    if (further) return ActivityLabels{"Reading skill resource", "Read skill resource", "SKILL.md"};
     return ActivityLabels{"Opening", "Opened", open};
+  }
   const std::string server = textOf("server");
   if (textOf("search").empty() && !server.empty())
     return ActivityLabels{"Listing", "Listed", server + "'s tools"};

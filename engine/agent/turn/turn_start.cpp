@@ -73,7 +73,6 @@ class TurnStart {
   TurnStart(TurnState& turn, TurnRequest& request, std::string hookContext)
       : turn_(turn), request_(request), hookContext_(std::move(hookContext)) {}
 
-  // LATER: skills add their texts here.
   Result<> run() {
     TRY(checkImages());
     if (!request_.prompt.images.empty()) TRY(turn_.host.recorder.storeImages(request_.prompt));
@@ -224,14 +223,25 @@ class TurnStart {
   Result<> addContext() {
     TRY(turn::noteContextChange(turn_));
     if (!hookContext_.empty()) turn::addNote(turn_, {.text = std::move(hookContext_)});
+    addRequestedSkills();
     turn::setInstructions(turn_, toolboxMenu());
     const std::vector<std::string>& baseline = turn_.context.baseline();
     if (!baseline.empty()) turn_.record.turn.runtimeContext = baseline;
     return {};
   }
 
+  void addRequestedSkills() {
+    if (request_.prompt.sender != Sender::user || request_.resume) return;
+    TurnTools::RequestedSkills skills = turn_.host.tools.requestedSkills(request_.prompt.text);
+    if (!skills.notice.empty()) turn_.host.view.notice(skills.notice, NoticeLevel::info, false);
+    if (!skills.text.empty()) turn::addNote(turn_, {.text = std::move(skills.text)});
+  }
+
   // The same in every turn of the session; a note tells what has changed since.
   std::string toolboxMenu() {
+    compaction::PreparedMenu skills = turn_.host.tools.skillsWithoutToolbox(turn_.capabilities.contextWindow);
+    if (!skills.warning.empty()) turn_.host.view.notice(skills.warning, NoticeLevel::info, true);
+    if (!skills.text.empty()) return std::move(skills.text);
     compaction::MenuContents contents = turn_.host.tools.toolboxMenu();
     std::optional<compaction::HeldMenu> held = compaction::restoreMenu(request_.history);
     if (contents.entries.empty() && !held) return {};

@@ -41,6 +41,17 @@ class TurnTools {
   virtual std::span<const ToolDef> offered() const { return {}; }
   // What it reaches through the toolbox beside them.
   virtual compaction::MenuContents toolboxMenu() const { return {}; }
+  // The skills that it may read where it has no toolbox; else nothing.
+  virtual compaction::PreparedMenu skillsWithoutToolbox(
+      std::optional<std::uint64_t> /*contextWindow*/) const {
+    return {};
+  }
+  // The texts of skills that the user's prompt asks for by name, and what the user hears of them.
+  struct RequestedSkills {
+    std::string text;
+    std::string notice;
+  };
+  virtual RequestedSkills requestedSkills(std::string_view /*prompt*/) const { return {}; }
   virtual std::string_view workspace() const { return {}; }  // absolute, without links
   // Whether there is a tool of that name, which the user's rules keep from being offered.
   virtual bool isDenied(std::string_view /*tool*/) { return false; }

@@ -26,6 +26,7 @@ struct State {
   bool configured = false;
   bool toStandardError = false;
   fs::File file;
+  std::string path;    // of the file
   std::string scopes;  // empty: all
 };
 
@@ -143,6 +144,7 @@ void configure(std::optional<std::string_view> path, std::optional<std::string_v
     if (path) {
       if (auto file = openLog(*path)) {
         log.file = std::move(*file);
+        log.path = *path;
       } else {
         problem = file.error();
       }
@@ -159,7 +161,14 @@ void reset() {
   log.configured = false;
   log.toStandardError = false;
   log.file.close();
+  log.path.clear();
   log.scopes.clear();
+}
+
+std::string filePath() {
+  State& log = state();
+  std::lock_guard guard(log.lock);
+  return log.path;
 }
 
 }  // namespace tarv::log

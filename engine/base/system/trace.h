@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cstdint>
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "engine/base/error.h"
@@ -59,5 +60,8 @@ void initFromEnvironment(std::string_view baseFolder = ".");
 void configure(std::optional<std::string_view> path, std::optional<std::string_view> scopes,
                bool toStandardError);
 void reset();
+
+// Where the lines go; empty when to no file.
+std::string filePath();
 
 }  // namespace tarv::log

@@ -1,0 +1,36 @@
+#include "engine/run/run_skills.h"
+
+#include "engine/base/text/text.h"
+#include "engine/skills/catalogue.h"
+#include "engine/skills/lookup.h"
+#include "engine/skills/warnings.h"
+
+namespace tarv {
+
+void listSkills(compaction::MenuContents& menu, const skills::SkillCatalog& skills,
+                const ContextLimitTable& limits) {
+  menu.prefix = skills::discoveryWarningTag(skills.diagnostics);
+  std::vector<std::string> openAs = skills::openAsNames(skills.entries);
+  std::size_t cut = 0;
+  for (std::size_t i = 0; i < skills.entries.size(); ++i) {
+    const skills::SkillEntry& skill = skills.entries[i];
+    bool wasCut = false;
+    menu.entries.push_back({.kind = compaction::MenuEntry::Kind::skill,
+                            .name = skill.name,
+                            .description = skills::limitedDescription(skill.description, limits, wasCut),
+                            .openAs = std::move(openAs[i])});
+    cut += wasCut;
+  }
+  if (cut > 0) menu.note = skills::descriptionCutNote(cut, limits);
+}
+
+compaction::PreparedMenu skillsWithoutToolbox(const skills::SkillCatalog& skills,
+                                              const ContextLimitTable& limits,
+                                              std::optional<std::uint64_t> contextWindow,
+                                              std::string_view workspace) {
+  auto [text, notes] = skills::buildCatalogPrompt(skills.entries, limits, contextWindow, workspace);
+  return {.text = skills::discoveryWarningTag(skills.diagnostics) + text,
+          .warning = std::string(text::trim(notes))};
+}
+
+}  // namespace tarv

@@ -1,0 +1,76 @@
+// Finds skills: folders with a SKILL.md, in the project, in the folders above it and in the user's home,
+// where other agents keep theirs too.
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "engine/skills/front_matter.h"
+
+namespace tarv::skills {
+
+// Where a skill was found, in the order of the search.
+enum class SkillRootKind : std::uint8_t {
+  workspaceTarv,
+  workspaceShared,
+  workspaceOpencode,
+  workspaceCodex,
+  workspaceClaude,
+  workspaceAgents,
+  workspaceClaw,
+  globalTarv,
+  globalOpencode,
+  globalCodex,
+  globalClaude,
+  globalAgents,
+  globalClaw,
+  mod,
+};
+
+// A folder whose subfolders may be skills.
+struct SkillRoot {
+  std::string path;
+  SkillRootKind kind = SkillRootKind::globalTarv;
+  std::string authority;  // the folder that links in it may not lead out of; empty: no links at all
+};
+
+struct SkillEntry {
+  std::string name;
+  std::string description;  // may be empty
+  std::string path;         // of its folder
+  std::string authority;    // its root's
+  SkillRootKind rootKind{};
+};
+
+struct SkillDiagnostic {
+  enum class Cause : std::uint8_t { invalidMetadata, linkedCandidateUnavailable, unreadable, oversized };
+  std::string path;
+  SkillRootKind rootKind{};
+  bool root = false;  // the whole root could not be read
+  Cause cause = Cause::unreadable;
+  FrontmatterCause metadata{};  // of invalidMetadata
+};
+
+struct SkillCatalog {
+  std::vector<SkillEntry> entries;  // two may have the same name
+  std::vector<SkillDiagnostic> diagnostics;
+};
+
+struct SkillPlaces {
+  std::string_view workspace;                // absolute, without links
+  std::span<const std::string> linkFolders;  // skill_symlink_authorities: links may lead into these, too
+  std::span<const std::string> modFolders;   // the "skills" folders of mods
+};
+// One folder or skill that can't be read never keeps the others away. Reads no more of each skill than its
+// front matter.
+SkillCatalog discover(const SkillPlaces& places);
+
+// Where the user's own skills are installed; empty without a home folder.
+std::string globalSkillsFolder();
+
+// One line for each in the trace, under the name of who looked.
+void traceDiagnostics(std::string_view surface, std::span<const SkillDiagnostic> diagnostics);
+
+}  // namespace tarv::skills

@@ -1,0 +1,142 @@
+#include "engine/skills/install.h"
+
+#include <fmt/format.h>
+
+#include "engine/base/files/durable.h"
+#include "engine/base/files/lock_file.h"
+#include "engine/base/system/trace.h"
+#include "engine/skills/skill_files.h"
+#include "native/paths.h"
+#include "native/random.h"
+
+namespace tarv::skills {
+namespace {
+
+constexpr int deepest = 32;
+constexpr const char* originFile = ".tarv-skill-source";
+
+// Files and folders with their modes. Links and git's own files stay behind.
+Result<> copyTree(const fs::Folder& from, const std::string& to, int depth = 0) {
+  if (depth > deepest) return fail(Error::TooDeep);
+  TRY(fs::makePathRecursive(to));
+  for (const fs::Entry& entry : TRY(fs::list(from))) {
+    if (entry.name.starts_with(".git")) continue;
+    const std::string target = paths::join({to, entry.name});
+    if (entry.kind == fs::FileKind::folder) {
+      TRY(copyTree(TRY(fs::open(from, entry.name, {.folder = true, .followLinks = false})), target,
+                   depth + 1));
+    } else if (entry.kind == fs::FileKind::regular) {
+      const std::string bytes = TRY(fs::readFile(from, entry.name, {.followLinks = false}));
+      TRY(fs::writeFile(fs::here, target, bytes, TRY(fs::statPath(from, entry.name)).mode));
+    }
+  }
+  return {};
+}
+
+void removeQuietly(const std::string& folder) {
+  if (const auto done = fs::deleteTree(fs::here, folder); !done)
+    log::trace("skills", "install_leftover folder={} error={}", folder, errorName(done.error()));
+}
+
+class Installer {
+ public:
+  explicit Installer(const InstallRequest& request) : request_(request) {}
+
+  Result<Installed> run() {
+    TRY(fs::makePathRecursive(request_.skillsFolder));
+    TRY(visit(TRY(fs::open(fs::here, request_.source, {.folder = true})), request_.name, 0));
+    return std::move(out_);
+  }
+
+ private:
+  // The folder itself, then those in it.
+  Result<> visit(const fs::Folder& folder, const std::string& name, int depth) {
+    TRY(checkCancelled(request_.cancel));
+    const bool named = isSkillName(name) && (depth == 0 || !name.starts_with('.'));
+    if (const auto file = openSkillMd(folder); file && named) {
+      const auto front = readFrontmatter(*file);
+      const DeclaredName declared = front ? declaredName(*front, name) : DeclaredName{};
+      if (front && !declared.problem && wanted(declared.name, name)) TRY(take(folder, name, declared.name));
+    }
+    if (depth == deepest) return {};
+    for (const fs::Entry& entry : TRY(fs::list(folder))) {
+      if (entry.kind != fs::FileKind::folder || entry.name == ".git") continue;
+      TRY(visit(TRY(fs::open(folder, entry.name, {.folder = true, .followLinks = false})), entry.name,
+                depth + 1));
+    }
+    return {};
+  }
+
+  bool wanted(const std::string& declared, const std::string& folder) const {
+    const auto names = [&](const std::string& only) { return only == declared || only == folder; };
+    return request_.only.empty() || std::ranges::any_of(request_.only, names);
+  }
+
+  Result<> take(const fs::Folder& folder, const std::string& name, const std::string& declared) {
+    const bool twice = std::ranges::find(taken_, name) != taken_.end();
+    if (!request_.onlyList && (twice || !TRY(install(folder, name)))) {
+      out_.kept.push_back(name);
+      return {};
+    }
+    taken_.push_back(name);
+    out_.names.push_back(declared);
+    return {};
+  }
+
+  // False when the skill of that name is not ours to replace.
+  Result<bool> install(const fs::Folder& folder, const std::string& name) {
+    unsigned char random[16];
+    native::randomBytes(random);
+    const std::string work =
+        paths::join({request_.skillsFolder, fmt::format(".skill-install-{:02x}", fmt::join(random, ""))});
+    TRY(fs::makeDir(fs::here, work, 0700));
+    auto done = swapIn(folder, name, work);
+    if (done || done.error() != Error::SkillInstallRollbackFailed) removeQuietly(work);
+    return done;
+  }
+
+  Result<bool> swapIn(const fs::Folder& folder, const std::string& name, const std::string& work) {
+    const std::string staged = paths::join({work, "staged"}), before = paths::join({work, "backup"});
+    const std::string target = paths::join({request_.skillsFolder, name});
+    TRY(copyTree(folder, staged));
+    TRY(fs::writeFile(fs::here, paths::join({staged, originFile}), request_.origin + '\n'));
+    const fs::LockFile lock = TRY(lockName(name));
+    const bool replaces = fs::statPath(fs::here, target).has_value();
+    if (replaces) {
+      const auto origin = fs::readFile(fs::here, paths::join({target, originFile}));
+      if (!origin || *origin != request_.origin + '\n') return false;
+      TRY(fs::renameEntry(fs::here, target, fs::here, before));
+    }
+    const auto done = fs::renameEntry(fs::here, staged, fs::here, target);
+    if (done) return true;
+    if (replaces && !fs::renameEntry(fs::here, before, fs::here, target)) {
+      log::trace("skills", "install_rollback_failed target={} backup={}", target, before);
+      return fail(Error::SkillInstallRollbackFailed);
+    }
+    return fail(done.error());
+  }
+
+  Result<fs::LockFile> lockName(const std::string& name) const {
+    const auto parent = paths::parent(request_.skillsFolder);
+    if (!parent) return fail(Error::InvalidSkillsDirectory);
+    const fs::Folder home = TRY(fs::openDir(fs::here, *parent));
+    const fs::Folder locks = TRY(durable::openPrivateDir(home, ".skill-install-locks"));
+    auto lock = fs::acquireLockFile(locks, name, 2000);
+    if (lock) return lock;
+    return fail(lock.error() == Error::LockBusy          ? Error::SkillInstallLockBusy
+                : lock.error() == Error::LockUnsupported ? Error::SkillInstallLockUnsupported
+                                                         : lock.error());
+  }
+
+  const InstallRequest& request_;
+  Installed out_;
+  std::vector<std::string> taken_;  // folders
+};
+
+}  // namespace
+
+Result<Installed> installFromFolder(const InstallRequest& request) {
+  return Installer(request).run();
+}
+
+}  // namespace tarv::skills
