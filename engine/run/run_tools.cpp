@@ -189,7 +189,6 @@ ProjectInstructions RunTools::beginTurn(std::span<const ConversationFrame> histo
   skills_.refresh();
   offered_.clear();
   for (const ToolDef& tool : tools_) {
-    if (tool.kind == ToolKind::toolbox && !hasMcpServers()) continue;
     if (tool.kind == ToolKind::vision && !vision_.available()) continue;
     if (tool.kind == ToolKind::toolbox && !hasMcpServers() && skills_.all().entries.empty()) continue;
     if (!permissions_.neverAllows(tool.name(), permissionMode())) offered_.push_back(tool);

@@ -8,6 +8,7 @@
 #include "engine/base/system/env.h"
 #include "engine/base/system/trace.h"
 #include "engine/base/text/escape.h"
+#include "engine/config/settings/mods_switch.h"
 #include "engine/skills/skill_files.h"
 
 namespace tarv::skills {
@@ -57,7 +58,8 @@ std::vector<std::string> foldersOfWork(std::string_view workspace, std::string_v
   return folders;
 }
 
-std::vector<SkillRoot> buildRoots(const SkillPlaces& places, const std::string& home) {
+std::vector<SkillRoot> buildRoots(const SkillPlaces& places, const std::string& home,
+                                  const mods::PinnedSet& mods) {
   std::vector<SkillRoot> roots;
   const auto add = [&](SkillRoot root) {
     if (std::ranges::find(roots, root.path, &SkillRoot::path) == roots.end())
@@ -69,7 +71,7 @@ std::vector<SkillRoot> buildRoots(const SkillPlaces& places, const std::string& 
     }
   }
   add({resolveHomeFolder(home, {"skills"}), Kind::globalTarv, {}});
-  for (const std::string& folder : places.modFolders) add({folder, Kind::mod, {}});
+  for (auto& folder : mods::contentFolders(mods, "skills")) add({std::move(folder.path), Kind::mod, {}});
   for (const Place& place : inHome) add({paths::join({home, place.folder}), place.kind, home});
   return roots;
 }
@@ -166,9 +168,19 @@ std::string globalSkillsFolder() {
 SkillCatalog discover(const SkillPlaces& places) {
   const std::string home = realHome();
   if (home.empty()) return {};
+  mods::PinnedSet mods;
+  if (const auto folder = settings::modsInUse(home)) {
+    auto set = mods::scanInstalled(*folder);
+    if (set)
+      mods = std::move(*set);
+    else
+      log::trace("skills", "mods_unavailable error={}", errorName(set.error()));
+  }
   Scan scan(places);
-  for (const SkillRoot& root : buildRoots(places, home)) scan.scan(root);
-  return scan.take();
+  for (const SkillRoot& root : buildRoots(places, home, mods)) scan.scan(root);
+  SkillCatalog found = scan.take();
+  found.mods = std::move(mods);
+  return found;
 }
 
 void traceDiagnostics(std::string_view surface, std::span<const SkillDiagnostic> diagnostics) {

@@ -1,5 +1,5 @@
-// Finds skills: folders with a SKILL.md, in the project, in the folders above it and in the user's home,
-// where other agents keep theirs too.
+// Finds skills: folders with a SKILL.md, in the project, in the folders above it, in installed mods and in
+// the user's home, where other agents keep theirs too.
 #pragma once
 
 #include <optional>
@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "engine/mods/installed.h"
 #include "engine/skills/front_matter.h"
 
 namespace tarv::skills {
@@ -56,12 +57,12 @@ struct SkillDiagnostic {
 struct SkillCatalog {
   std::vector<SkillEntry> entries;  // two may have the same name
   std::vector<SkillDiagnostic> diagnostics;
+  mods::PinnedSet mods;  // that brought some of them: nobody deletes these as long as this lives
 };
 
 struct SkillPlaces {
   std::string_view workspace;                // absolute, without links
   std::span<const std::string> linkFolders;  // skill_symlink_authorities: links may lead into these, too
-  std::span<const std::string> modFolders;   // the "skills" folders of mods
 };
 // One folder or skill that can't be read never keeps the others away. Reads no more of each skill than its
 // front matter.

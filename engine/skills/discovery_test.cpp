@@ -30,7 +30,7 @@ class Discovery : public testing::Test {
     ASSERT_TRUE(runtime::io().makeLink(target, folder_.folder(), name));
   }
   SkillCatalog found(std::string_view workspace, std::span<const std::string> linkFolders = {}) const {
-    return discover({folder_.path(workspace), linkFolders, {}});
+    return discover({folder_.path(workspace), linkFolders});
   }
   // The places of the skills below the home, in order.
   std::vector<std::string> places(const SkillCatalog& catalog) const {
@@ -57,7 +57,7 @@ TEST_F(Discovery, LooksInTheProjectAboveItAndInTheHome) {
                           "work/.codex/skills/c", ".tarv/skills/own", ".claude/skills/d"));
   EXPECT_EQ(found("work/app").entries[1].name, "the a");
   // In the home itself there is no project.
-  EXPECT_THAT(places(discover({home_, {}, {}})), ElementsAre(".tarv/skills/own", ".claude/skills/d"));
+  EXPECT_THAT(places(discover({home_, {}})), ElementsAre(".tarv/skills/own", ".claude/skills/d"));
 }
 
 TEST_F(Discovery, FollowsLinksOnlyWhereTheyMayLead) {
