@@ -38,7 +38,7 @@ Result<> copy_folder(const std::string& source, const std::string& target, int d
 
 }  // namespace
 
-namespace skills {
+namespace user_skills {
 
 std::vector<InstalledSkill> list_skills() {
   std::vector<InstalledSkill> skills;
@@ -85,7 +85,7 @@ std::optional<std::string> front_matter_field(std::string_view text, std::string
   return {};
 }
 
-}  // namespace skills
+}  // namespace user_skills
 
 Outcome<> move_to_trash(std::string_view path) {
   const std::string trash = home_path({"trash"});

@@ -11,7 +11,7 @@ struct InstalledSkill {
   bool operator==(const InstalledSkill&) const = default;
 };
 
-namespace skills {
+namespace user_skills {
 
 std::vector<InstalledSkill> list_skills();  // by name
 // Copies a folder there; answers the skill's name.
@@ -20,7 +20,7 @@ Outcome<std::string> import_skill_folder(std::string_view source);
 // The value behind "key:" on one of the first 30 lines.
 std::optional<std::string> front_matter_field(std::string_view text, std::string_view key);
 
-}  // namespace skills
+}  // namespace user_skills
 
 // What the user removes goes to the home folder's `trash`, which nobody empties.
 Outcome<> move_to_trash(std::string_view path);

@@ -62,17 +62,18 @@ TEST_F(System, HandsWorkToTheDesktop) {
 
 TEST_F(System, ImportsSkillsWholeOrNotAtAll) {
   ASSERT_TRUE(fs::makePathRecursive(folder_.path("review/docs")));
-  EXPECT_EQ(problem_of(skills::import_skill_folder(folder_.path("review"))), "That folder has no SKILL.md");
+  EXPECT_EQ(problem_of(user_skills::import_skill_folder(folder_.path("review"))),
+            "That folder has no SKILL.md");
   folder_.write("review/SKILL.md", "---\nname: \"Review\"\ndescription: Looks at code\n---\n");
   folder_.write("review/docs/run.sh", "x", 0755);
-  EXPECT_EQ(skills::import_skill_folder(folder_.path("review/")).value_or(""), "review");
-  EXPECT_THAT(problem_of(skills::import_skill_folder(folder_.path("review"))),
+  EXPECT_EQ(user_skills::import_skill_folder(folder_.path("review/")).value_or(""), "review");
+  EXPECT_THAT(problem_of(user_skills::import_skill_folder(folder_.path("review"))),
               HasSubstr("already installed"));
   const std::string path = folder_.path("home/skills/review");
-  EXPECT_EQ(skills::list_skills(), std::vector{(InstalledSkill{"Review", "Looks at code", path})});
+  EXPECT_EQ(user_skills::list_skills(), std::vector{(InstalledSkill{"Review", "Looks at code", path})});
   EXPECT_EQ(fs::statPath(fs::here, path + "/docs/run.sh")->mode & 0100, 0100u);
   ASSERT_TRUE(move_to_trash(path));
-  EXPECT_TRUE(skills::list_skills().empty());
+  EXPECT_TRUE(user_skills::list_skills().empty());
 }
 
 TEST(Updates, CompareVersions) {

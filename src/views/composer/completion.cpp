@@ -111,7 +111,7 @@ std::vector<Completion> completions(const TarvApp& app, ui::Window& window) {
   if (kind == ComposerTrigger::Kind::command) return best(commands(app), query, 2);
   std::vector<Completion> out;
   if (kind == ComposerTrigger::Kind::skill) {
-    for (const InstalledSkill& skill : read_once<InstalledSkill>(window, "skills", skills::list_skills))
+    for (const InstalledSkill& skill : read_once<InstalledSkill>(window, "skills", user_skills::list_skills))
       out.push_back({Kind::skill, skill.name, skill.description});
     return best(std::move(out), query, 1);
   }
