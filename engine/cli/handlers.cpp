@@ -24,7 +24,7 @@ namespace tarv::cli {
 namespace {
 
 constexpr std::pair<Command, CommandHandler> handlers[] = {
-    {Command::help, runHelp},
+    {Command::help, runHelp},  // the others by their names
     {Command::acp, runAcp},
     {Command::ask, runAsk},
     {Command::completion, runCompletion},

@@ -70,7 +70,8 @@ std::string adviceFor(const SettingsKey& key) {
 }
 
 // What to do about a key that the command line does not set.
-std::string hintFor(const SettingsKey* key) {
+std::string hintFor(const SettingsKey* key, std::string_view path) {
+  if (key && key->name == "experimental" && key->name != path) return "edit " + fileLabel();
   if (key && key->name == "tool_placement")
     return fmt::format("set tool_placement.<tool> to always or on_demand, for one of {}",
                        fmt::join(movableTools, ", "));
@@ -125,7 +126,7 @@ std::expected<json::Value, SetRefusal> parseShortcut(std::string_view chord, std
 std::expected<json::Value, SetRefusal> parseSetValue(std::string_view path, std::string_view text) {
   if (const std::string_view chord = chordOf(path); !chord.empty()) return parseShortcut(chord, text);
   const SettingsKey* key = findKey(splitKeyPath(path).head);
-  if (!key || !isSettable(*key, path)) return std::unexpected(SetRefusal{false, hintFor(key)});
+  if (!key || !isSettable(*key, path)) return std::unexpected(SetRefusal{false, hintFor(key, path)});
   Value value = read(*key, text);
   if (!value) return badValue(adviceFor(*key));
   return std::move(*value);
@@ -134,7 +135,7 @@ std::expected<json::Value, SetRefusal> parseSetValue(std::string_view path, std:
 std::optional<SetRefusal> refuseUnset(std::string_view path) {
   const SettingsKey* key = findKey(splitKeyPath(path).head);
   if (!chordOf(path).empty() || (key && isSettable(*key, path))) return {};
-  return SetRefusal{false, hintFor(key)};
+  return SetRefusal{false, hintFor(key, path)};
 }
 
 std::string describeRefusal(const SetRefusal& refusal, std::string_view key, std::string_view text,

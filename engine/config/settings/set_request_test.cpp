@@ -41,6 +41,8 @@ TEST(SetRequest, SaysWhatToDoInstead) {
             "one run");
   EXPECT_EQ(message("providers", "{}"),
             "can't change providers with tarv config; edit ~/.tarv/settings.json");
+  EXPECT_EQ(message("experimental.workspace_capture", "on"),
+            "can't change experimental.workspace_capture with tarv config; edit ~/.tarv/settings.json");
   EXPECT_EQ(message("context", "1"), "invalid value for context: 1 (use true or false)");
 }
 
