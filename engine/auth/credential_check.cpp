@@ -47,7 +47,8 @@ bool fitsProvider(CredentialKind kind, ProviderKind provider) {
 bool isUsable(const Credential& credential, ProviderKind provider, std::int64_t nowMs) {
   if (!fitsProvider(credential.kind, provider)) return false;
   if (credential.refreshAtMs && *credential.refreshAtMs <= nowMs) return false;
-  if (credential.secret.view().empty()) return credential.kind == CredentialKind::configured;
+  if (credential.secret.view().empty())
+    return credential.kind == CredentialKind::configured || credential.kind == CredentialKind::hostManaged;
   switch (credential.kind) {
     case CredentialKind::tarvLogin:
       return isTeamId(credential.teamId ? credential.teamId : credential.teamSlug);

@@ -70,8 +70,8 @@ std::string missingText(const CredentialRequest& request, const CredentialResolu
                  : "tarv login is selected but unavailable. Run tarv login to reconnect; no other credential "
                    "was selected.";
     case CredentialKind::storedKey:
-      return "A stored API key is selected but unavailable. Start tarv and open /provider to choose an "
-             "available credential; no other credential was selected.";
+      return "A stored API key is selected but unavailable. Run tarv login to choose an available "
+             "credential; no other credential was selected.";
     case CredentialKind::chatgptSubscription:
       return "tarv needs a Codex subscription login for this model. Run tarv login codex.";
     case CredentialKind::grokSubscription:
@@ -146,8 +146,8 @@ std::optional<std::string> describeMissingCredential(const CredentialRequest& re
   }
   if (resolution.storedKey == Source::unreadable) {
     return request.selected == CredentialKind::storedKey
-               ? "The selected stored API key could not be read from profile file. Start tarv and open "
-                 "/provider to choose an available credential; no other credential was selected."
+               ? "The selected stored API key could not be read from profile file. Run tarv login to "
+                 "choose an available credential; no other credential was selected."
                : "tarv could not read the stored API key from profile file. A key may be saved but "
                  "unreadable. Set TARV_TRACE_LOG for the failing step, or set AI_GATEWAY_API_KEY.";
   }

@@ -18,6 +18,7 @@
 #include "engine/commands/session/sessions.h"
 #include "engine/commands/status.h"
 #include "engine/commands/theme/theme.h"
+#include "engine/commands/teams.h"
 #include "engine/commands/workspace.h"
 
 namespace tarv::cli {
@@ -33,6 +34,7 @@ constexpr std::pair<Command, CommandHandler> handlers[] = {
     {Command::issue, runIssue},
     {Command::login, runLogin},
     {Command::logout, runLogout},
+    {Command::teams, runTeams},
     {Command::mcp, runMcp},
     {Command::models, runModels},
     {Command::permissions, runPermissions},

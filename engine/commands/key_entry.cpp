@@ -34,7 +34,8 @@ class KeyEntry {
                                 .secret = key};
     const auto models = listModels(credential);
     TRY(checkCancelled(cancel_));
-    if (!models && models.error().reason == CatalogFailureReason::authentication) {
+    // A 403 says that something around the key is not allowed yet.
+    if (!models && models.error().status == 401) {
       return refuse(fmt::format("{} did not accept that API key. Nothing was stored.",
                                 connections::accountLabel(target_.kind)));
     }
@@ -83,7 +84,7 @@ class KeyEntry {
       TRY(call_.err.write(
           fmt::format("The key could not be tried: {}. Once that works, run tarv provider {}.\n",
                       providers::listingErrorText(reason, !google_), base::providerName(target_))));
-      return true;
+      return commands::rememberCredential(call_, kind);
     }
     const auto settings = commands::loadForSwitch();
     if (!settings) return true;

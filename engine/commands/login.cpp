@@ -155,7 +155,13 @@ Result<int> run(const CommandCall& call, const LoginOptions& asked, const Cancel
   if (!signedIn) return reportFailure(call, provider, signedIn.error());
   TRY(call.out.write(signedIn->text));
   const auto notice = TRY(useProvider(call, provider, signedIn->kind, cancel));
-  if (!notice) return commands::failed;
+  if (!notice) {
+    // The sign-in is kept: nobody needs to do it again.
+    if (!TRY(commands::rememberCredential(call, signedIn->kind))) return commands::failed;
+    TRY(output::writeLine(call.err, fmt::format("You are signed in. Once that works, run tarv provider {}.",
+                                                base::providerName({provider, {}, {}}))));
+    return commands::failed;
+  }
   if (!notice->empty()) TRY(output::writeLine(call.out, *notice));
   if (provider == ProviderKind::gateway) TRY(tellOfEndpoint(call));
   return commands::succeeded;

@@ -54,10 +54,12 @@ Result<int> listModels(const CommandCall& call, bool json, const CancelToken& ca
                   providers::listingErrorText(reason, gateway));
   }
   const auto configured = connections::loadConfigured();
+  const auto& failure = settings.credential.failure;
   const ModelsReport report{
       .provider = provider,
       .models = std::move(*models),
       .privateModelsHidden = gateway && !credential && !hostManaged,
+      .whyHidden = failure ? settings.missingCredential.value_or("") : "",
       .connections = configured ? configured->providers : std::vector<ConfiguredProvider>()};
   TRY(call.out.write(json ? models::reportJson(report) : models::reportText(report)));
   return commands::succeeded;

@@ -29,10 +29,11 @@ std::string_view emptyListSource(ProviderKind kind) {
                                         : connections::accountLabel(kind);
 }
 
-std::string_view noticeOf(const ModelsReport& report) {
+std::string noticeOf(const ModelsReport& report) {
   if (report.provider.kind == ProviderKind::custom)
     return "Models from settings and, with fetch_models, the server; explicit model IDs need no catalog.";
   if (!report.privateModelsHidden) return {};
+  if (!report.whyHidden.empty()) return "Using the public model catalog. " + report.whyHidden;
   return "Using the public model catalog; sign in with Quorvel or use an AI Gateway API key for team-private "
          "models.";
 }
@@ -85,7 +86,7 @@ std::string reportText(const ModelsReport& report) {
       if (!source.empty()) out += " · " + sanitized(source);
     }
   }
-  if (const std::string_view notice = noticeOf(report); !notice.empty())
+  if (const std::string notice = noticeOf(report); !notice.empty())
     out += fmt::format("\n[models] {}", notice);
   out += '\n';
   for (const ConfiguredProvider& connection : report.connections) out += connectionText(connection);

@@ -14,6 +14,7 @@ struct ModelsReport {
   std::vector<ModelEntry> models;
   // The gateway was asked without a credential, and a team's own models are not in the list.
   bool privateModelsHidden = false;
+  std::string whyHidden;  // what keeps a sign-in from being used; may be empty
   std::vector<ConfiguredProvider> connections;
 };
 

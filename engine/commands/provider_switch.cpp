@@ -187,6 +187,15 @@ Result<SwitchOutcome> saveChoice(const CommandCall& call, const SwitchRequest& r
   return SwitchOutcome{.inEffect = true, .notice = switchNotice(old, request.target, model)};
 }
 
+Result<bool> rememberCredential(const CommandCall& call, CredentialKind kind) {
+  const auto userHome = env::homeDir();
+  const auto home = userHome ? HomeDir::open(*userHome, HomeDir::Access::own) : fail(Error::HomeNotSet);
+  const UserPatch patch{.set = {{"credential_source", credentialKindName(kind)}}};
+  if (home && settings::applyPatch(*home, patch)) return true;
+  TRY(tellFailure(call, "failed to save provider selection"));
+  return false;
+}
+
 Result<SwitchOutcome> switchProvider(const CommandCall& call, const SwitchRequest& request) {
   return Switch(call, request).run();
 }

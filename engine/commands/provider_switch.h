@@ -31,6 +31,9 @@ Result<SwitchOutcome> switchProvider(const CommandCall& call, const SwitchReques
 
 // The settings as a command sees them that chooses a provider itself.
 Result<SettingsLoadResult> loadForSwitch();
+// Runs use this credential from now on, whichever others there are. False: it could not be saved, and the
+// user knows.
+Result<bool> rememberCredential(const CommandCall& call, CredentialKind kind);
 // Saves the choice, with the model that the provider keeps or begins with. False: the user has been told.
 Result<SwitchOutcome> saveChoice(const CommandCall& call, const SwitchRequest& request,
                                  const SettingsLoadResult& settings, const std::vector<ModelEntry>& models);

@@ -18,10 +18,12 @@ std::string_view labelOf(const GatewayTeam& team) {
 }  // namespace
 
 Result<const GatewayTeam*> promptForTeam(const CommandCall& call, const std::vector<GatewayTeam>& teams,
-                                         const CancelToken& cancel) {
+                                         const CancelToken& cancel, const GatewayTeam* present) {
   if (teams.size() < 2) return teams.empty() ? nullptr : &teams.front();
   const auto open = std::ranges::find(teams, false, &GatewayTeam::limited);
-  const std::size_t usual = open == teams.end() ? 0 : static_cast<std::size_t>(open - teams.begin());
+  const std::size_t usual = present               ? static_cast<std::size_t>(present - teams.data())
+                            : open == teams.end() ? 0
+                                                  : static_cast<std::size_t>(open - teams.begin());
   if (!native::isTerminal(native::StandardStream::input)) return &teams[usual];
   std::string text =
       "\nSelect a Quorvel team for AI Gateway:\nModel requests will use the selected team; Gateway access "

@@ -9,9 +9,10 @@
 
 namespace tarv {
 
-// Without a question: the only team, the first usable one where nobody can answer, and null when there is
-// none. Errors: InvalidTeamSelection (the input ended without an answer), Cancelled.
+// `present` is offered first. Without a question: the only team, the first usable one where nobody can
+// answer, and null when there is none. Errors: InvalidTeamSelection (the input ended without an answer),
+// Cancelled.
 Result<const GatewayTeam*> promptForTeam(const CommandCall& call, const std::vector<GatewayTeam>& teams,
-                                         const CancelToken& cancel);
+                                         const CancelToken& cancel, const GatewayTeam* present = nullptr);
 
 }  // namespace tarv

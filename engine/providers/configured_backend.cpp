@@ -64,7 +64,8 @@ class ConfiguredBackend final : public ProviderBackend {
       const ModelListRequest& request) override {
     return listConfiguredModels(definition_, tokens_, request);
   }
-  std::optional<std::chrono::milliseconds> listAge() const override { return std::nullopt; }
+  // A server may be started, or mended, while a session is open.
+  std::optional<std::chrono::milliseconds> listAge() const override { return std::chrono::minutes(1); }
   ModelCapabilities capabilities(std::string_view model) const override {
     return modelCapabilities(definition_, model);
   }

@@ -55,7 +55,8 @@ class Backend final : public ProviderBackend {
   }
   std::expected<std::vector<ModelEntry>, ModelListFailure> listModels(
       const ModelListRequest& request) override;
-  std::optional<std::chrono::milliseconds> listAge() const override { return std::nullopt; }
+  // A server may be started, or mended, while a session is open.
+  std::optional<std::chrono::milliseconds> listAge() const override { return std::chrono::minutes(1); }
   ModelCapabilities capabilities(std::string_view model) const override {
     return connections::capabilitiesFor(builtinModels(),
                                         findBuiltinModel(model) ? findBuiltinModel(model)->id : model, {});
@@ -133,8 +134,6 @@ std::expected<std::vector<ModelEntry>, ModelListFailure> requestModels(const Cre
     http.headers.emplace_back("accept", std::string_view("application/json"));
     http.headers.emplace_back("x-goog-api-key", key.secret.view());
     const auto body = providers::requestModels(std::move(http), maxPage, limited);
-    if (!body && body.error().status == 400)
-      return std::unexpected(listFailure(401));  // its word for a bad key
     if (!body) return std::unexpected(body.error());
     auto next = addListedModels(*body, models);
     if (!next) return std::unexpected(unreadableList());

@@ -124,7 +124,7 @@ TEST(GeminiModels, AreThoseThatTalk) {
   EXPECT_EQ(listed->back().maxOutputTokens, 65536u);
   EXPECT_EQ(server.otherRequests()[0].header("x-goog-api-key"), "a key");
 
-  server.serve("/v1beta/models", "{}", 400);
+  server.serve("/v1beta/models", R"({"error":{"details":[{"reason":"API_KEY_INVALID"}]}})", 400);
   EXPECT_EQ(ids(*backend->listModels({.credential = key})), builtin);
   EXPECT_EQ(requestModels(key, {}).error().reason, CatalogFailureReason::authentication);
   unsetenv("TARV_TEST_GEMINI_BASE_URL");

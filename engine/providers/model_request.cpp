@@ -50,7 +50,10 @@ std::expected<std::string, ModelListFailure> requestModels(net::Request request,
   request.deadline = std::min(limit, control.deadline.value_or(limit));
   auto response = net::requestCancellable(request, maxBody);
   if (!response) return std::unexpected(listFailure(response.error()));
-  if (response->head.status != 200) return std::unexpected(listFailure(response->head.status));
+  const int status = response->head.status;
+  // Google's word for a bad key; its 400 may be about the region, too.
+  const bool badKey = status == 400 && response->body.contains("API_KEY_INVALID");
+  if (status != 200) return std::unexpected(listFailure(badKey ? 401 : status));
   return std::move(response->body);
 }
 

@@ -53,7 +53,10 @@ Result<ModelCapabilities> RunBase::modelInfo(std::string_view model, bool wait) 
 }
 
 ModelListRequest RunBase::listRequest(CancelToken cancel) const {
-  return {.credential = settings.credential.credential, .control = {.cancel = std::move(cancel)}};
+  const std::optional<Credential>& credential = settings.credential.credential;
+  return {.credential = credential,
+          .hostManaged = credential && credential->kind == CredentialKind::hostManaged,
+          .control = {.cancel = std::move(cancel)}};
 }
 
 }  // namespace tarv

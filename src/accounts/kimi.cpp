@@ -47,6 +47,8 @@ Outcome<SecretString> renew(const json::Value& store) {
   form.add("client_id", client_id).add("grant_type", "refresh_token").add("refresh_token", refresh);
   auto answer = TRY(post_form("/api/oauth/token", form.text()));
   const SecretString token(json::textMember(answer.value, "access_token"));
+  if (!answer.good && answer.status != 400 && answer.status != 401 && answer.status != 403)
+    return told("Kimi did not answer. Try again.");
   if (!answer.good || token.empty()) return told("Kimi Code connection expired. Connect again in Settings.");
   if (json::textMember(answer.value, "refresh_token").empty()) answer.value.set("refresh_token", refresh);
   (void)save_tokens(answer.value);  // the token is good all the same

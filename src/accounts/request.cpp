@@ -27,7 +27,8 @@ Result<Answer> request_json(net::Request request) {
   constexpr std::size_t most_bytes = 1 << 20;
   request.deadline = std::chrono::steady_clock::now() + std::chrono::seconds(30);
   auto response = TRY(net::requestCancellable(request, most_bytes));
-  Answer answer{.good = response.head.status >= 200 && response.head.status < 300};
+  Answer answer{.status = response.head.status,
+                .good = response.head.status >= 200 && response.head.status < 300};
   if (auto value = json::parse(response.body)) answer.value = std::move(*value);
   SecretString::wipe(response.body);
   return answer;

@@ -12,6 +12,7 @@ std::string address(Site site);
 
 struct Answer {
   json::Value value;  // null for a body that is no JSON
+  int status = 0;
   bool good = false;  // a status from 200 to 299
 };
 // Half a minute at most. Errors: those of the network.

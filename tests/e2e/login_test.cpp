@@ -57,7 +57,7 @@ TEST_F(Login, AKeyThatIsNotTakenIsNotKept) {
 
 TEST_F(Login, AGeminiKeyLeadsToAnAnswerOfGoogle) {
   tarv.environment["TARV_TEST_GEMINI_BASE_URL"] = model.url();
-  model.serve("/v1beta/models", "{}", 400);
+  model.serve("/v1beta/models", R"({"error":{"details":[{"reason":"API_KEY_INVALID"}]}})", 400);
   EXPECT_THAT(pasteKey("login google --api-key"), HasSubstr("Nothing was stored."));
   model.serve("/v1beta/models",
               R"({"models":[{"name":"models/gemini-5","supportedGenerationMethods":["generateContent"]}]})");
@@ -66,6 +66,14 @@ TEST_F(Login, AGeminiKeyLeadsToAnAnswerOfGoogle) {
   EXPECT_EQ(ended.output, "hello\n") << ended.errors;
   EXPECT_EQ(model.request(0).header("x-goog-api-key"), key);
   EXPECT_EQ(text(model.request(0).json, "model"), "gemini-5");
+}
+
+TEST_F(Login, WhereTheHostAddsTheCredentialNoneIsSent) {
+  tarv.environment["TARV_AUTH_MODE"] = "host-managed";
+  tarv.environment["AI_GATEWAY_API_KEY"] = key;
+  const Ended ended = tarv.run({"ask", "hi"});
+  EXPECT_EQ(ended.output, "hello\n") << ended.errors;
+  EXPECT_EQ(model.request(0).header("Authorization"), "");
 }
 
 TEST_F(Login, NobodyIsAskedWithoutATerminal) {
@@ -155,6 +163,16 @@ TEST_F(SignIn, ACodeEnteredElsewhereLeadsToTheFirstAnswer) {
   EXPECT_EQ(server.revoked().size(), 2u);
   EXPECT_THAT(tarv.run({"logout"}).output, HasSubstr("No tarv login session found."));
   EXPECT_THAT(tarv.run({"ask", "hi"}).errors, HasSubstr("Run tarv login"));
+}
+
+TEST_F(SignIn, AnotherTeamIsChosenAtATerminal) {
+  EXPECT_EQ(tarv.run({"teams"}).errors, "tarv teams: run tarv login first\n");
+  server.set({.teams = 3});
+  EXPECT_EQ(tarv.run({"login"}).status, 0);
+  EXPECT_THAT(tarv.run({"status"}).output, HasSubstr("[status] team=team-1\n"));
+  const std::string screen = tarv.runAtTerminal("teams", "Team .1", "3\n");
+  EXPECT_THAT(screen, HasSubstr("3. team-3 (team-3)"));
+  EXPECT_THAT(tarv.run({"status"}).output, HasSubstr("[status] team=team-3\n"));
 }
 
 // Where a secret may stand: nowhere but in the sign-in's own file.

@@ -137,7 +137,7 @@ Result<ModelCallRequest> assembleRequest(const TurnState& turn, const RequestTun
     request.options.visionTool = VisionTool::only;
   if (!turn.greeting && !onlyTalks(turn)) request.tools = declarations(turn.host.tools.offered(), byTool);
   request.credential = turn.credential;
-  request.hostManaged = run.hostManagedCredential;
+  request.hostManaged = turn.credential && turn.credential->kind == CredentialKind::hostManaged;
   request.control.cancel = turn.cancel;
   request.sessionId = run.sessionId;
   request.trace = turn.trace();

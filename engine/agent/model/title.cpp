@@ -46,7 +46,7 @@ ModelCallOutcome ask(const Request& request, const std::optional<Credential>& cr
   ModelCallRequest call{.model = {request.provider->provider(), request.model},
                         .purpose = CallPurpose::title,
                         .credential = credential,
-                        .hostManaged = request.hostManaged,
+                        .hostManaged = credential && credential->kind == CredentialKind::hostManaged,
                         .control = {deadline, request.cancel}};
   call.instructions = {
       {.role = Role::system, .text = std::string(request.recent ? recentMessages : firstPrompt)}};

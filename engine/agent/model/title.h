@@ -28,7 +28,6 @@ struct Request {
   std::string source;   // what to name
   bool recent = false;  // the source is a conversation, not its first prompt
   std::optional<Credential> credential;
-  bool hostManaged = false;
   // Another secret of the same account, after the provider has refused this one. May be empty.
   std::function<std::optional<Credential>()> renewCredential;
   CancelToken cancel;

@@ -26,7 +26,6 @@ struct TurnOptions {
   ProviderBackend* provider = nullptr;
   ModelRef model;
   std::optional<Credential> credential;
-  bool hostManagedCredential = false;
 
   ReasoningEffort effort;
   bool fast = false;

@@ -41,7 +41,12 @@ Result<> renew(const auth::LockedStore& store, GoogleAccounts& accounts, const C
          store.stamp();
        }});
   if (!answer && answer.error() == Error::InvalidGrant) {
-    accounts.remove(account.subject);
+    // Of several it stays the active one until the user signs in again: none takes its place unnoticed.
+    const std::string subject = account.subject;
+    account.refreshTokenExpiresAt = 1;
+    account.accessTokenExpiresAt = 1;
+    TRY(accounts.put(std::move(account)));
+    if (accounts.accounts.size() == 1) accounts.remove(subject);
     TRY(googleAccounts::save(store, accounts));
     return fail(Error::GoogleSignInRequired);
   }

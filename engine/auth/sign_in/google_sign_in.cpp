@@ -149,7 +149,12 @@ Result<std::string> GoogleSignIn::redeem(const SecretString& code, const CancelT
   const auto save = [&]() -> Result<> {
     TRY(checkCancelled(cancel));
     const auto store = TRY(auth::LockedStore::make(googleAccounts::names, cancel));
-    auto accounts = TRY(googleAccounts::load(store.home())).value_or(GoogleAccounts());
+    auto loaded = googleAccounts::load(store.home());
+    if (!loaded) {  // what can't be read gives way to the new sign-in; a copy stays
+      log::trace("auth", "{} can't be read err={}", store.file(), errorName(loaded.error()));
+      TRY(fs::renameEntry(store.home(), store.file(), store.home(), std::string(store.file()) + ".damaged"));
+    }
+    GoogleAccounts accounts = loaded ? std::move(*loaded).value_or(GoogleAccounts()) : GoogleAccounts();
     TRY(accounts.put(std::move(account)));
     return googleAccounts::save(store, accounts);
   };

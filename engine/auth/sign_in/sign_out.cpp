@@ -74,7 +74,13 @@ Result<SignOutResult> google(bool revokes, const CancelToken& cancel) {
   SignOutResult result;
   {
     const auto store = TRY(auth::LockedStore::take(googleAccounts::names, cancel));
-    auto accounts = store ? TRY(googleAccounts::load(store->home())) : std::nullopt;
+    auto loaded = store ? googleAccounts::load(store->home()) : std::nullopt;
+    if (!loaded) {  // what can't be read is of no use to anybody
+      TRY(auth::deleteCredentialFile(store->home(), store->file()));
+      result.removed = true;
+      return result;
+    }
+    std::optional<GoogleAccounts>& accounts = *loaded;
     if (!accounts) return result;
     const std::string subject = accounts->active;
     entry.refreshToken = accounts->find(subject)->refreshToken;

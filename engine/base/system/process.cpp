@@ -186,8 +186,10 @@ Result<ProcessResult> run(const RunOptions& options) {
     for (Event event; (event = pipes.wait(left(), options.cancel)) != Event::end;) {
       if (event == Event::cancelled) return fail(Error::Cancelled);
       if (event == Event::timeout) return fail(Error::Timeout);
-      bool tooLong = pipes.text(0).size() > options.outputLimit || pipes.text(1).size() > options.errorLimit;
-      if (tooLong) return fail(Error::StreamTooLong);
+      if (pipes.text(0).size() > options.outputLimit) return fail(Error::StreamTooLong);
+      // Warnings are no reason to lose what was printed.
+      if (std::string& errors = pipes.text(1); errors.size() > options.errorLimit)
+        errors.resize(options.errorLimit);
     }
     for (std::size_t pipe : {0, 1}) {
       if (auto error = pipes.error(pipe)) return fail(errorFromSystem(*error));
