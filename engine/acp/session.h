@@ -21,6 +21,9 @@ struct PendingTitle {
   titles::Task task;
 };
 
+// Whether the client is told of each step of a run (updates/event_stream.h), and whether with the texts.
+enum class EventStreaming : std::uint8_t { off, names, texts };
+
 // While a prompt runs, only its thread uses this; else only the thread that serves requests. What both may
 // use at any time says so.
 struct AcpSession : RunBase {
@@ -32,6 +35,8 @@ struct AcpSession : RunBase {
 
   std::atomic<PermissionMode> permissionMode = PermissionMode::automatic;  // both
   std::string clientInstructions;                                          // for the model; may be empty
+
+  EventStreaming streams = EventStreaming::off;
 
   std::vector<McpServerConfig> mcpServers;     // that the client brings, beside the user's
   std::unique_ptr<McpQuestions> mcpQuestions;  // used by the tools

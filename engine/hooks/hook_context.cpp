@@ -9,8 +9,10 @@ namespace tarv {
 
 hooks::EventInput HookContext::inputFor(HookEvent event, std::string subject,
                                         std::vector<hooks::Field> fields) const {
+  std::string other = otherName(subject);
   return {.event = event,
           .subject = std::move(subject),
+          .otherName = std::move(other),
           .fields = std::move(fields),
           .sessionId = turn_.sessionId,
           .agent = turn_.agent,

@@ -14,6 +14,8 @@ class HookContext {
     std::string folder;
     HookSurface surface{};
     std::function<std::string_view()> permissionMode;
+    // What other agents call the tool of an MCP server: "mcp__github__create_issue".
+    std::function<std::string(std::string_view tool)> outsideName;
     std::function<void(std::string_view line, bool warning)> tell;
   };
   // The registry is lent.
@@ -22,7 +24,7 @@ class HookContext {
   bool isSubagent() const { return turn_.surface == HookSurface::subagent; }
   // Ask this before you gather what the event tells.
   bool listens(HookEvent event, std::string_view subject = {}) const {
-    return registry_.listens(event, subject);
+    return registry_.listens(event, subject, otherName(subject));
   }
   hooks::Outcome fire(HookEvent event, std::string subject, std::vector<hooks::Field> fields,
                       const CancelToken& cancel);
@@ -38,6 +40,9 @@ class HookContext {
   hooks::Decision adviceOn(const std::string& callId) const;
 
  private:
+  std::string otherName(std::string_view subject) const {
+    return subject.starts_with("mcp_") && turn_.outsideName ? turn_.outsideName(subject) : std::string();
+  }
   hooks::EventInput inputFor(HookEvent event, std::string subject, std::vector<hooks::Field> fields) const;
 
   hooks::Registry& registry_;

@@ -51,10 +51,11 @@ void renameTool(json::Value& call) {
   call.set("tool_name", text::next(names, ' '));
 }
 
-std::string withOutsideNames(const std::string& document) {
+std::string withOutsideNames(const std::string& document, const std::string& toolName) {
   auto value = json::parse(document);
   if (!value) return document;
   renameTool(*value);
+  if (!toolName.empty()) value->set("tool_name", toolName);
   if (json::Value* calls = value->find("tool_calls"); calls && calls->array()) {
     for (json::Value& call : *calls->array()) renameTool(call);
   }
@@ -95,7 +96,7 @@ std::string writeInput(const EventInput& input, bool outsideNames) {
   if (!input.agent.empty()) add(textField("agent_id", input.agent));
   for (const Field& field : input.fields) add(field);
   out.endObject();
-  return outsideNames ? withOutsideNames(document) : document;
+  return outsideNames ? withOutsideNames(document, input.otherName) : document;
 }
 
 std::string_view outsideToolNames(std::string_view tool) {

@@ -21,7 +21,7 @@ Field jsonField(std::string name, std::string json);
 struct EventInput {
   HookEvent event{};
   std::string subject;  // which matchers are held against
-  // Another name of the same tool, which matchers may use, too.
+  // What other agents call the tool, where that is no fixed name; matchers may use it, too.
   std::string otherName = {};
   std::vector<Field> fields = {};  // of this event alone
 

@@ -24,6 +24,8 @@ class Registry {
   // Tells the hooks of the end of every session that is still open. Takes 1.5 seconds at most.
   ~Registry();
 
+  const std::string& workspace() const { return workspace_; }
+
   // Reads the files again when one of them is no longer what it was.
   void reloadIfChanged();
   std::shared_ptr<const HookSet> hooks() const;

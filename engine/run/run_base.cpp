@@ -29,13 +29,13 @@ Result<> RunBase::openProvider() {
 
 std::shared_ptr<hooks::Registry> RunBase::openHooks() {
   if (!settings.experimentalHooks) return nullptr;
-  if (auto open = hooks.load()) {
+  if (auto open = hooks.load(); open && open->workspace() == settings.workspace) {
     open->reloadIfChanged();
     return open;
   }
-  std::shared_ptr<hooks::Registry> none;
   auto opened = std::make_shared<hooks::Registry>(settings.userHome, settings.workspace);
-  return hooks.compare_exchange_strong(none, opened) ? opened : none;
+  hooks = opened;
+  return opened;
 }
 
 SessionBinding RunBase::binding() const {

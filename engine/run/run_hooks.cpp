@@ -1,6 +1,9 @@
 #include "engine/run/run_hooks.h"
 
+#include <fmt/format.h>
+
 #include "engine/hooks/trust_notices.h"
+#include "engine/run/run_mcp.h"
 
 namespace tarv {
 namespace {
@@ -42,6 +45,10 @@ TurnHooks::TurnHooks(const PromptRun& run, std::uint64_t turnId) : tools_(run.to
   const std::string sessionId = run.session ? run.session->id() : "";
   const std::string& folder = run.base.settings.workspace;
   const auto mode = [&run] { return values::modeName(run.tools.permissionMode()); };
+  const auto outsideName = [&run](std::string_view tool) {
+    const auto known = run.tools.mcp()->known(tool);
+    return known ? fmt::format("mcp__{}__{}", known->server->config().name, known->tool.name) : "";
+  };
   const auto tell = [&run](std::string_view line, bool warning) {
     run.view.notice(line, warning ? NoticeLevel::warning : NoticeLevel::info, false);
   };
@@ -51,6 +58,7 @@ TurnHooks::TurnHooks(const PromptRun& run, std::uint64_t turnId) : tools_(run.to
                                                                         .folder = folder,
                                                                         .surface = surfaceOf(run),
                                                                         .permissionMode = mode,
+                                                                        .outsideName = outsideName,
                                                                         .tell = tell});
   tools_.useHooks(context_.get());
   const bool isNew = registry->beginSession(

@@ -184,7 +184,7 @@ TurnResult runTurn(const PromptRun& run, TurnFacts& facts, TurnRequest request) 
   const bool resumes = request.resume;
   Recorder recorder(run);
   const TurnHooks hooks(run, request.id);
-  TurnHost host{run.view, run.tools, recorder, facts, run.takeSteering, hooks.get()};
+  TurnHost host{run.view, run.tools, recorder, facts, run.takeSteering, hooks.get(), run.observer};
   const TurnOptions options = optionsFor(run, request.prompt);
   request.history = run.history;
   request.memory = &run.memory;
@@ -205,7 +205,7 @@ Result<TokenUsage> compactNow(const PromptRun& run) {
   Recorder recorder(run);
   const std::uint64_t id = ++lastTurn;
   const TurnHooks hooks(run, id);
-  TurnHost host{run.view, run.tools, recorder, facts, {}, hooks.get()};
+  TurnHost host{run.view, run.tools, recorder, facts, {}, hooks.get(), run.observer};
   const TurnOptions options = optionsFor(run, {});
   return turn::compactSession(
       host, options, {.id = id, .history = run.history, .cancel = run.cancel, .memory = &run.memory});

@@ -27,6 +27,7 @@ struct PromptRun {
   bool subagent = false;
   // What the user says while a turn runs. Empty: nobody can.
   std::function<Result<TakenSteering>(SteeringBoundary)> takeSteering;
+  RunObserver* observer = nullptr;  // null: nobody watches
 };
 
 // One turn, which then stands in the history.

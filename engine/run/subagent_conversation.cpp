@@ -5,6 +5,7 @@
 #include "engine/agent/context/system_prompt.h"
 #include "engine/agent/subagents/reports.h"
 #include "engine/agent/turn/file_touches.h"
+#include "engine/agent/turn/run_observer.h"
 #include "engine/base/secrets/redact.h"
 #include "engine/base/text/utf8.h"
 #include "engine/conversation/prompt_tags.h"
@@ -147,6 +148,7 @@ SubagentRun::SubagentRun(const SubagentPlan& plan, const PromptRun& lead, const 
       parent_(lead.session->id()),
       lead_(lead.tools),
       client_(lead.interactive ? &lead.view : nullptr),
+      observer_(lead.observer),
       team_(team),
       requests_(requests),
       leadBase_(lead.base),
@@ -281,6 +283,7 @@ SubagentTurn SubagentRun::runTurn(UserInput prompt, const CancelToken& cancel, S
   SubagentFacts facts(base_, *tools_, capabilities_, cancel);
   const std::string system = systemPrompt();
   const std::string workId = prompt.workId;
+  const auto observer = observer_ ? observer_->forSubagent(plan_.id, workId) : nullptr;
   const PromptRun run{.base = base_,
                       .tools = *tools_,
                       .view = view,
@@ -290,8 +293,11 @@ SubagentTurn SubagentRun::runTurn(UserInput prompt, const CancelToken& cancel, S
                       .cancel = cancel,
                       .system = system,
                       .subagent = true,
-                      .takeSteering = std::move(steering.take)};
+                      .takeSteering = std::move(steering.take),
+                      .observer = observer.get()};
+  if (observer) observer->turnStarted(false, prompt.text);
   TurnResult turn = tarv::runTurn(run, facts, {.prompt = std::move(prompt), .cancel = cancel});
+  if (observer) observer->turnEnded(turn);
   const UserInput* last = history_.empty() ? nullptr : inputOf(history_.back());
   return ended(std::move(turn), view, last && last->workId == workId ? &history_.back() : nullptr);
 }

@@ -7,6 +7,8 @@
 namespace tarv::test::e2e {
 namespace {
 
+using testing::AllOf;
+using testing::AnyOf;
 using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
@@ -249,6 +251,43 @@ TEST(Hooks, OfAProjectWaitForTrust) {
   EXPECT_TRUE(fs::exists(tarv.workspace.folder(), "ran"));
   EXPECT_THAT(tarv.run({"hook", "untrust"}).output, StartsWith("Removed the trust of this folder"));
   EXPECT_THAT(tarv.run({"status"}).output, HasSubstr("hooks=1 (0 trusted, 1 waiting for trust)"));
+}
+
+// Clients may watch each step of a run; with the hooks of the user that has nothing to do.
+TEST(Hooks, TellClientsThatAskOfEachStep) {
+  ScriptedModel model(
+      {call("shell", command("echo 7")), say("Seven."), call("shell", command("echo 7")), say("Seven.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  tarv.set("permission_mode", "full-access");
+  const auto watch = [&](const char* hooks) {
+    Editor client(tarv);
+    client.ask("initialize", R"({"protocolVersion":1})");
+    const json::Value opened =
+        client.ask("session/new", std::string(R"({"mcpServers":[],"hooks":)") + hooks + "}");
+    client.session = text(*opened.find("result"), "sessionId");
+    EXPECT_THAT(json::toText(opened), HasSubstr(R"("hooksVersion":1)"));
+    std::string types, all;
+    const std::int64_t prompt = client.request("session/prompt", client.prompt("Count."));
+    for (json::Value message = client.next(); !message.isNull(); message = client.next()) {
+      if (message.find("id") && message.find("id")->integer() == prompt) break;
+      if (text(message, "method") != "libtarv/hook") continue;
+      const json::Value& event = *message.find("params");
+      types += text(event, "type") + " ";
+      all += json::toText(event) + "\n";
+    }
+    EXPECT_EQ(client.end(), 0);
+    return std::pair(types, all);
+  };
+  const auto [types, names] = watch("{}");
+  EXPECT_EQ(types,
+            "turn.start step.start model.start model.admitted model.output_start model.end permission.start "
+            "permission.end tool.start tool.end tool.result step.end step.start model.start model.admitted "
+            "model.output_start model.end step.end turn.end ");
+  EXPECT_THAT(names, Not(AnyOf(HasSubstr("Count."), HasSubstr("echo 7"))));
+  const std::string texts = watch(R"({"captureContent":true})").second;
+  EXPECT_THAT(
+      texts, AllOf(HasSubstr(R"("input":"Count.")"), HasSubstr("echo 7"), HasSubstr(R"("output":"Seven.")")));
 }
 
 }  // namespace

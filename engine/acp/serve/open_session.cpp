@@ -135,7 +135,7 @@ std::string describeSession(AcpServer& server, bool isNew, const ReplayedHistory
   out.beginObject();
   if (isNew) out.member("sessionId", server.session->id());
   writeSessionOptions(out, server);
-  history.write(out);
+  history.write(out, server.session->streams != EventStreaming::off);
   out.endObject();
   return answer;
 }
@@ -155,6 +155,7 @@ RpcAnswer reopen(AcpServer& server, const json::Value& params, bool withHistory)
   if (!id || id->empty()) return refuse(rpc::invalidParams, "Missing sessionId");
   const SessionParams wanted = TRY(readSessionParams(server, params, false));
   TRY(open(server, *id, &wanted));
+  server.session->streams = wanted.streams;
   ReplayedHistory history;
   if (withHistory) history = TRY(replayHistory(server, params));
   tellLeftOut(server, wanted);
@@ -179,6 +180,7 @@ RpcAnswer newSession(AcpServer& server, const json::Value& params) {
   if (!store) return refuse(rpc::internalError, "Failed to create session");
   session->store = std::move(*store);
   session->stored.workspace = wanted.folder;
+  session->streams = wanted.streams;
   TRY(attach(server, std::move(session)));
   tellLeftOut(server, wanted);
   return describeSession(server, true);

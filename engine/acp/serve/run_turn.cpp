@@ -24,6 +24,17 @@ std::expected<void, RpcError> resumeCutOff(AcpSession& session, TurnRequest& fir
   return {};
 }
 
+// Null where the client has not asked for it.
+std::unique_ptr<EventStream> streamOf(PromptContext& context, const std::string& turnId) {
+  const AcpSession& session = context.session;
+  if (session.streams == EventStreaming::off) return nullptr;
+  return std::make_unique<EventStream>(
+      context.server.output, EventStream::Run{.sessionId = session.id(),
+                                              .rootSessionId = session.id(),
+                                              .turnId = turnId,
+                                              .captures = session.streams == EventStreaming::texts});
+}
+
 PromptRun runOf(PromptContext& context, SessionTools& tools, TurnUpdates& updates) {
   AcpSession& session = context.session;
   return {.base = session,
@@ -91,7 +102,8 @@ std::expected<PromptOutcome, RpcError> runTurns(PromptContext& context, ParsedPr
   AcpSession& session = context.session;
   SessionTools& tools = toolsOf(context.server, session);
   TurnUpdates updates(context, tools.all());
-  const SessionTools::Prompt running(tools, context, updates);
+  const std::unique_ptr<EventStream> events = streamOf(context, prompt.turnId);
+  const SessionTools::Prompt running(tools, context, updates, events.get());
   AgentRuntime runtime(context.cancel);
 
   TurnRequest first{.signals = nullptr, .restarted = std::exchange(session.restarted, false)};
@@ -103,7 +115,10 @@ std::expected<PromptOutcome, RpcError> runTurns(PromptContext& context, ParsedPr
   session.stored.cutOff.reset();
   PromptRun run = runOf(context, tools, updates);
   run.takeSteering = [&](SteeringBoundary boundary) { return updates.takeSteering(boundary); };
+  run.observer = events.get();
+  if (events) events->turnStarted(first.resume, first.prompt.text);
   const TurnResult turn = answerPrompt(run, runtime, std::move(first));
+  if (events) events->turnEnded(turn);
 
   PromptOutcome outcome{
       .stop = updates.stopReason(), .usage = turn.usage, .absorbed = updates.takeAbsorbed()};
@@ -122,7 +137,13 @@ PromptOutcome runCompact(PromptContext& context) {
   if (session.stored.history.empty()) return {.error = compactRefusal(Error::NothingToCompact)};
   SessionTools& tools = toolsOf(context.server, session);
   TurnUpdates updates(context, tools.all());
-  const auto usage = compactNow(runOf(context, tools, updates));
+  const std::unique_ptr<EventStream> events = streamOf(context, "");
+  PromptRun run = runOf(context, tools, updates);
+  run.observer = events.get();
+  if (events) events->turnStarted(false, "/compact");
+  const auto usage = compactNow(run);
+  if (events && usage) events->turnEnded({});
+  if (events && !usage) events->turnEnded({.end = TurnEnd::failed, .error = usage.error()});
   if (!usage && context.cancel.cancelled()) return {.stop = StopReason::cancelled};
   if (!usage) return {.error = compactRefusal(usage.error())};
   session.usage.add(*usage);

@@ -16,14 +16,13 @@ std::unexpected<RpcError> refuseParams(std::string message) {
   return refuse(rpc::invalidParams, std::move(message));
 }
 
-// LATER: hooks of the client. Those that it offers are checked, and none is called.
-Refusal checkHooks(const json::Value& params) {
+std::expected<EventStreaming, RpcError> readStreaming(const json::Value& params) {
   const json::Value* hooks = params.find("hooks");
   if (!hooks) hooks = vendorMeta(params, "hooks");
-  if (!hooks) return {};
+  if (!hooks) return EventStreaming::off;
   const json::Value* capture = hooks->find("captureContent");
   if (!hooks->object() || (capture && !capture->boolean())) return refuseParams("Invalid hooks");
-  return {};
+  return capture && *capture->boolean() ? EventStreaming::texts : EventStreaming::names;
 }
 
 std::expected<std::string, RpcError> joinBlocks(const json::Array& blocks) {
@@ -94,7 +93,7 @@ Refusal readServers(const json::Value& params, SessionParams& out) {
 std::expected<SessionParams, RpcError> readSessionParams(const AcpServer& server, const json::Value& params,
                                                          bool forNew) {
   SessionParams out{.folder = server.folder};
-  TRY(checkHooks(params));
+  out.streams = TRY(readStreaming(params));
   if (params.isNull()) return refuseParams("Missing params");
   if (!params.object()) return refuseParams("Invalid params");
   if (forNew) out.instructions = TRY(readInstructions(params));

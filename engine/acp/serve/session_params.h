@@ -12,6 +12,7 @@ struct SessionParams {
   std::string missingFolder;  // that the client named, but that is gone
   std::string instructions;   // for the model; may be empty
   McpConfig mcp;              // servers of its own
+  EventStreaming streams = EventStreaming::off;
 };
 
 // `forNew`: of session/new, which also takes instructions, and whose folder must exist.

@@ -26,14 +26,17 @@ SessionTools::SessionTools(AcpServer& server, AcpSession& session)
       server_(server),
       session_(session) {}
 
-SessionTools::Prompt::Prompt(SessionTools& tools, const PromptContext& context, TurnUpdates& updates)
+SessionTools::Prompt::Prompt(SessionTools& tools, const PromptContext& context, TurnUpdates& updates,
+                             EventStream* events)
     : tools_(tools) {
   tools_.updates_ = &updates;
+  tools_.events_ = events;
   tools_.cancel_ = context.cancel;
 }
 
 SessionTools::Prompt::~Prompt() {
   tools_.updates_ = nullptr;
+  tools_.events_ = nullptr;
   tools_.cancel_ = {};
 }
 
@@ -51,7 +54,14 @@ std::string SessionTools::describeCall(const ToolCall& call) {
 Result<ApprovalDecision> SessionTools::ask(const ApprovalRequest& request, const ToolCall& call) {
   TRY(updates_->calls().announce(call, describeCall(call)));
   tellAttention(Attention::permission);
-  return acp::requestPermission(server_, request, call, all(), cancel_);
+  if (!events_) return acp::requestPermission(server_, request, call, all(), cancel_);
+  const std::uint64_t wait =
+      events_->waitStarted({.kind = "approval", .callId = call.id, .prompt = request.title});
+  auto answer = acp::requestPermission(server_, request, call, all(), cancel_);
+  events_->waitEnded(wait, !answer                                     ? "failed"
+                           : answer->answer == ApprovalAnswer::refused ? "denied"
+                                                                       : "accepted");
+  return answer;
 }
 
 void SessionTools::tellWait(std::string_view text) {
@@ -69,13 +79,30 @@ void SessionTools::follow(ToolContext& context) {
     updates->notice(text, NoticeLevel::info, false);
   };
   context.runHostTool = [this](const ToolCall& call) { return acp::callHostTool(server_, call, cancel_); };
-  context.ask = [this](const std::vector<AskQuestion>& questions) {
-    return acp::askQuestions(server_, questions, cancel_);
+  context.ask = [this, id = context.callId](const std::vector<AskQuestion>& questions) -> Result<AskAnswers> {
+    if (!events_) return acp::askQuestions(server_, questions, cancel_);
+    const std::uint64_t wait =
+        events_->waitStarted({.kind = "question", .callId = id, .questions = questions});
+    auto answers = acp::askQuestions(server_, questions, cancel_);
+    const bool given = answers && *answers;
+    events_->waitEnded(wait,
+                       !answers ? "failed"
+                       : given  ? "accepted"
+                                : "cancelled",
+                       given ? **answers : std::vector<std::string>());
+    return answers;
   };
 }
 
 Result<ToolRunResult> SessionTools::execute(const ToolCall& call, const ToolPermit& permit) {
+  const auto server = events_ ? mcp()->known(call.name) : std::nullopt;
+  const std::uint64_t operation =
+      server ? events_->serverAsked(call.id, server->server->config().name, server->tool.name) : 0;
   auto result = RunTools::execute(call, permit);
+  if (server)
+    events_->serverAnswered(operation, permit.cancel.cancelled()          ? "cancelled"
+                                       : result && !result->output.failed ? "success"
+                                                                          : "failure");
   if (result) updates_->calls().onResult(call, *result);
   return result;
 }

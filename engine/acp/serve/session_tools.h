@@ -2,6 +2,7 @@
 #pragma once
 
 #include "engine/acp/prompt.h"
+#include "engine/acp/updates/event_stream.h"
 #include "engine/acp/updates/turn_updates.h"
 #include "engine/run/run_tools.h"
 
@@ -14,7 +15,8 @@ class SessionTools final : public RunTools {
   // While a prompt runs: who follows its calls, and what ends them.
   class Prompt {
    public:
-    Prompt(SessionTools& tools, const PromptContext& context, TurnUpdates& updates);
+    // `events`: where the client hears of each step; null: nowhere.
+    Prompt(SessionTools& tools, const PromptContext& context, TurnUpdates& updates, EventStream* events);
     ~Prompt();
     Prompt(const Prompt&) = delete;
 
@@ -35,6 +37,7 @@ class SessionTools final : public RunTools {
   AcpServer& server_;
   AcpSession& session_;
   TurnUpdates* updates_ = nullptr;  // of the running prompt
+  EventStream* events_ = nullptr;
   CancelToken cancel_;
 };
 

@@ -69,9 +69,10 @@ Result<ReplayedHistory> sendAll(AcpServer& server) {
 
 }  // namespace
 
-void ReplayedHistory::write(json::JsonWriter& out) const {
-  if (!paged) return;
+void ReplayedHistory::write(json::JsonWriter& out, bool streams) const {
+  if (!paged && !streams) return;
   out.key("_meta").beginObject().key("tarv").beginObject();
+  if (streams) out.member("hooksVersion", 1);
   if (cursor) {
     out.key("historyCursor");
     cursor->write(out);

@@ -12,8 +12,8 @@ struct ReplayedHistory {
   std::optional<HistoryCursor> cursor;
   bool damaged = false;
 
-  // The member `_meta`; nothing when there is nothing to say.
-  void write(json::JsonWriter& out) const;
+  // The member `_meta`; nothing when there is nothing to say. `streams`: the client will hear of each step.
+  void write(json::JsonWriter& out, bool streams = false) const;
 };
 
 // For `session/load`, before its answer: the attached session's history, or its newest page alone where the

@@ -3,6 +3,7 @@
 #include "engine/agent/calls/call_hooks.h"
 #include "engine/agent/calls/call_preparation.h"
 #include "engine/agent/calls/call_targets.h"
+#include "engine/agent/turn/run_observer.h"
 #include "engine/base/system/trace.h"
 #include "engine/conversation/tool_context.h"
 #include "engine/conversation/tool_error.h"
@@ -61,7 +62,9 @@ Result<Admission> CallAdmission::admit(const PlannedCall& planned, const CancelT
   if (auto held = held_.replay(call)) return judge(call, std::move(*held), cancel);
   if (tools::isFileMutationTool(call.name)) return admitChange(call, *planned.tool, cancel);
   traceWait(call, host_.tools.permissionMode());
-  return judge(call, host_.tools.decidePermission(call, host_.tools.permissionMode()), cancel);
+  return judge(call,
+               decide(call, [&] { return host_.tools.decidePermission(call, host_.tools.permissionMode()); }),
+               cancel);
 }
 
 // The user agrees to what will become of the file, not to a wish.
@@ -91,7 +94,8 @@ Result<Admission> CallAdmission::admitChange(const ToolCall& call, const ToolDef
     return judge(call, PermissionDecision{.outcome = PermissionOutcome::deny}, cancel);
 
   traceWait(call, host_.tools.permissionMode());
-  auto decision = host_.tools.decideMutation(call, **change, host_.tools.permissionMode());
+  auto decision =
+      decide(call, [&] { return host_.tools.decideMutation(call, **change, host_.tools.permissionMode()); });
   if (decision && decision->outcome == PermissionOutcome::deny &&
       decision->reason() == DenialReason::userDenied)
     refusedChanges_.insert(mark);
@@ -100,6 +104,15 @@ Result<Admission> CallAdmission::admitChange(const ToolCall& call, const ToolDef
   admission.change = std::move(*change);
   admission.permit.change = admission.change.get();
   return admission;
+}
+
+// Whoever watches hears of the question and of its answer.
+Result<PermissionDecision> CallAdmission::decide(
+    const ToolCall& call, const std::function<Result<PermissionDecision>()>& ask) const {
+  if (host_.observer) host_.observer->permissionAsked(call);
+  auto decision = ask();
+  if (host_.observer) host_.observer->permissionDecided(call, decision);
+  return decision;
 }
 
 Result<Admission> CallAdmission::judge(const ToolCall& call, Result<PermissionDecision> decision,

@@ -29,6 +29,8 @@ class CallAdmission {
 
  private:
   Result<Admission> admitChange(const ToolCall& call, const ToolDef& tool, const CancelToken& cancel);
+  Result<PermissionDecision> decide(const ToolCall& call,
+                                    const std::function<Result<PermissionDecision>()>& ask) const;
   Result<Admission> judge(const ToolCall& call, Result<PermissionDecision> decision,
                           const CancelToken& cancel);
 

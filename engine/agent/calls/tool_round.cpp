@@ -7,7 +7,7 @@
 #include "engine/agent/calls/call_run.h"
 #include "engine/agent/calls/call_targets.h"
 #include "engine/agent/calls/subagent_answers.h"
-#include "engine/agent/turn/turn.h"
+#include "engine/agent/turn/run_observer.h"
 #include "engine/base/system/trace.h"
 #include "engine/conversation/error_body.h"
 #include "engine/conversation/tool_error.h"
@@ -130,7 +130,10 @@ Result<> ToolRunner::runGroup(const CallGroup& group, const CancelToken& cancel,
       outcomes[at] = std::move(*admission.answer);
       return;
     }
+    RunObserver* const observer = setup_.host.observer;
+    if (observer) observer->toolStarted(calls[at].runs);
     outcomes[at] = toolCalls::run(setup_.host, calls[at], admission.permit);
+    if (observer) observer->toolEnded(calls[at].runs, outcomes[at].run, outcomes[at].end == ToolOutcome::cancelled);
     toolCalls::tellHooks(calls[at], outcomes[at], setup_.host, setup_.options.maxToolResultBytes, cancel);
   };
   // Each end is told at once; the results stand in the order of the calls.
@@ -166,6 +169,7 @@ ToolResult ToolRunner::finish(const PlannedCall& call, CallOutcome& outcome) con
   ToolResult result = toolCalls::finish(call.call, outcome, setup_.options.maxToolResultBytes, host.recorder);
   log::event({.turn = setup_.turnId}, "tool", "after_tool_execution", "call={} tool={} outcome={} bytes={}",
              call.call.id, call.runs.name, endWord(call, result), result.output.size());
+  if (host.observer) host.observer->resultGiven(call.runs, result);
   if (outcome.run.file) {
     FilePresentation file = *outcome.run.file;
     file.lifecycleId = {setup_.turnId, call.call.id};

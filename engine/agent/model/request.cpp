@@ -2,6 +2,7 @@
 
 #include "engine/agent/model/effort.h"
 #include "engine/agent/model/provider_memory.h"
+#include "engine/agent/turn/run_observer.h"
 #include "engine/base/system/env.h"
 #include "engine/base/system/trace.h"
 #include "engine/config/connections/models.h"
@@ -140,6 +141,7 @@ Result<ModelCallRequest> assembleRequest(const TurnState& turn, const RequestTun
   request.hostManaged = turn.credential && turn.credential->kind == CredentialKind::hostManaged;
   request.control.cancel = turn.cancel;
   request.sessionId = run.sessionId;
+  request.observer = turn.host.observer;
   request.trace = turn.trace();
   request.subagent = run.subagent;
   request.userRetry = turn.steps == 0 && !run.subagent;

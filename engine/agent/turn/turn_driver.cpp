@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "engine/agent/turn/file_touches.h"
+#include "engine/agent/turn/run_observer.h"
 #include "engine/agent/turn/steering.h"
 #include "engine/agent/turn/tool_history.h"
 #include "engine/agent/turn/turn_hooks.h"
@@ -60,7 +61,10 @@ TurnDriver::TurnDriver(TurnState& turn)
 Ending TurnDriver::run() {
   while (true) {
     answered_ = false;
+    RunObserver* const observer = turn_.host.observer;
+    if (observer) observer->stepStarted(turn_.steps + 1);
     Result<MaybeEnding> step = runStep();
+    if (observer) observer->stepEnded();
     if (answered_) ++turn_.steps;
     if (!step && step.error() == Error::Cancelled && turn_.cancel.cancelled()) step = onCancel();
     if (!step) return {.reason = "error", .end = TurnEnd::failed, .error = step.error()};

@@ -10,6 +10,7 @@
 namespace tarv {
 
 class HookContext;
+class RunObserver;
 
 // All lent.
 struct TurnHost {
@@ -19,7 +20,8 @@ struct TurnHost {
   TurnFacts& facts;
   // What the user wrote while the turn ran. Empty: nobody can.
   std::function<Result<TakenSteering>(SteeringBoundary)> takeSteering;
-  HookContext* hooks = nullptr;  // of the user; null: there are none
+  HookContext* hooks = nullptr;     // of the user; null: there are none
+  RunObserver* observer = nullptr;  // null: nobody watches
 };
 
 }  // namespace tarv

@@ -1,0 +1,31 @@
+// Watches a run from outside: its steps, its model calls, its tool calls. Nothing that a watcher does changes
+// the run.
+#pragma once
+
+#include <memory>
+
+#include "engine/agent/turn/turn.h"
+#include "engine/conversation/tool_output.h"
+#include "engine/permissions/decision.h"
+
+namespace tarv {
+
+// Several calls may come at once, each on a thread of its own.
+class RunObserver : public ModelCallObserver {
+ public:
+  virtual void turnStarted(bool resumed, std::string_view input) = 0;
+  virtual void turnEnded(const TurnResult& turn) = 0;
+  virtual void stepStarted(std::uint64_t step) = 0;
+  virtual void stepEnded() = 0;
+
+  virtual void permissionAsked(const ToolCall& call) = 0;
+  virtual void permissionDecided(const ToolCall& call, const Result<PermissionDecision>& decision) = 0;
+  virtual void toolStarted(const ToolCall& call) = 0;
+  virtual void toolEnded(const ToolCall& call, const ToolRunResult& run, bool cancelled) = 0;
+  virtual void resultGiven(const ToolCall& call, const ToolResult& result) = 0;
+
+  // For one piece of a subagent's work.
+  virtual std::unique_ptr<RunObserver> forSubagent(std::string sessionId, std::string workId) = 0;
+};
+
+}  // namespace tarv
