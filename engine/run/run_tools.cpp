@@ -28,7 +28,7 @@ std::vector<ToolDef> allBuiltInTools() {
                              shell::toolRow(),    toolRows::readToolResult};
   std::ranges::copy(code_tools::rows, std::back_inserter(tools));
   for (const ToolDef& tool : {toolRows::folderTree, toolRows::subagent, toolRows::question, toolRows::toolbox,
-                              vision::toolRow, monitors::toolRow})
+                              vision::toolRow, web::searchRow, monitors::toolRow})
     tools.push_back(tool);
   return tools;
 }
@@ -74,6 +74,7 @@ RunTools::RunTools(const Setup& setup)
       toolbox_({.tools = tools_, .hostTools = {}, .menu = {}, .mcp = mcp_}),
       reviewer_(base_, !setup.agentName.empty()),
       vision_(base_),
+      search_(base_),
       permissions_(
           {.rules = base_.settings.permissionRules,
            .workspace = base_.settings.workspace,
@@ -108,6 +109,7 @@ RunTools::RunTools(const Setup& setup)
   context_.mcp = mcp_;
   context_.vision = &vision_;
   context_.skills = &skills_;
+  context_.webSearch = &search_;
   mcpCalls_ = std::make_unique<McpCalls>(*mcp_, tools_, [this](const ToolCall& call) {
     return permissions_.decideCall(call, permissionMode());
   });
@@ -191,6 +193,7 @@ ProjectInstructions RunTools::beginTurn(std::span<const ConversationFrame> histo
   for (const ToolDef& tool : tools_) {
     if (tool.kind == ToolKind::vision && !vision_.available()) continue;
     if (tool.kind == ToolKind::toolbox && !hasMcpServers() && skills_.all().entries.empty()) continue;
+    if (tool.kind == ToolKind::webSearch && !search_.available()) continue;
     if (!permissions_.neverAllows(tool.name(), permissionMode())) offered_.push_back(tool);
   }
   RunMcp::AlwaysOffered always = mcp_->alwaysOffered(cancelToken());

@@ -9,6 +9,7 @@
 #include "engine/mcp/server_entry.h"
 #include "engine/permissions/session_permissions.h"
 #include "engine/run/run_base.h"
+#include "engine/run/run_search.h"
 #include "engine/run/run_vision.h"
 #include "engine/run/safety_reviewer.h"
 #include "engine/sessions/session.h"
@@ -130,6 +131,7 @@ class RunTools : public TurnTools {
   std::vector<ToolDef> offered_;
   SafetyReviewer reviewer_;
   RunVision vision_;
+  RunSearch search_;
   SessionPermissions permissions_;
   std::unique_ptr<McpCalls> mcpCalls_;  // commands hold on to it
   std::optional<SessionRules> rules_;

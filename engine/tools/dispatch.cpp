@@ -108,10 +108,6 @@ std::optional<std::string> checkAvailability(ToolContext& context, const ToolCal
   if (call.name == "vision" && !context.vision) return "Unsupported tool: vision";
   const ToolDef* tool = ToolDef::find(context.tools, call.name);
   if (!tool) return std::nullopt;
-  if (tool->kind == ToolKind::webSearch && !context.webSearch) {
-    return "web_search is unavailable: no local runtime with a configured Gateway transport policy is "
-           "installed";
-  }
   if (tool->kind == ToolKind::command) {
     auto request = tool->parse(context, call.arguments);
     if (request && (*request)->needsTerminal())

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "engine/base/text/number.h"
 #include "engine/base/text/text.h"
 #include "engine/web/html_writer.h"
 
@@ -18,13 +19,15 @@ bool isBlank(char c) {
   return c == ' ' || (c >= '\t' && c <= '\r');
 }
 
-std::string attribute(std::string_view text, std::string_view name) {
+// Nothing when it is absent; empty when it has no value.
+std::optional<std::string> findAttribute(std::string_view text, std::string_view name) {
   for (std::size_t at = 0; at < text.size();) {
     const std::size_t start = at;
     while (at < text.size() && (text::isLetterOrDigit(text[at]) || text[at] == '-' || text[at] == '_')) at++;
     const std::string_view found = text.substr(start, at - start);
     while (at < text.size() && isBlank(text[at])) at++;
     if (at >= text.size() || text[at] != '=') {
+      if (text::equalsIgnoreCase(found, name)) return "";
       if (at == start) at++;
       continue;
     }
@@ -35,7 +38,15 @@ std::string attribute(std::string_view text, std::string_view name) {
     if (text::equalsIgnoreCase(found, name)) return decodeReferences(text.substr(value, at - value));
     at++;
   }
-  return {};
+  return std::nullopt;
+}
+
+std::string attribute(std::string_view text, std::string_view name) {
+  return findAttribute(text, name).value_or("");
+}
+
+bool hasAttribute(std::string_view text, std::string_view name) {
+  return findAttribute(text, name).has_value();
 }
 
 // Where the tag ends; a ">" within quotes doesn't count.
@@ -70,7 +81,9 @@ std::optional<Tag> readTag(std::string_view text) {
 
 std::size_t findIgnoreCase(std::string_view html, std::string_view what, std::size_t from) {
   for (std::size_t at = html.find('<', from); at != html.npos; at = html.find('<', at + 1)) {
-    if (text::equalsIgnoreCase(html.substr(at, what.size()), what)) return at;
+    const std::size_t end = at + what.size();
+    const bool whole = end >= html.size() || !text::isLetterOrDigit(html[end]);
+    if (whole && text::equalsIgnoreCase(html.substr(at, what.size()), what)) return at;
   }
   return html.npos;
 }
@@ -83,9 +96,25 @@ std::size_t skipElement(std::string_view html, const std::string& name, std::siz
   return close == html.npos ? html.size() : close + 1;
 }
 
+// The same where elements of its kind may stand within it.
+std::size_t skipNested(std::string_view html, const std::string& name, std::size_t at) {
+  const std::size_t start = at;
+  for (int depth = 1; depth > 0;) {
+    const std::size_t end = findIgnoreCase(html, "</" + name, at);
+    if (end == html.npos) return start;
+    const std::string_view between = html.substr(0, end);
+    for (std::size_t inner = at; (inner = findIgnoreCase(between, "<" + name, inner)) != html.npos; ++inner)
+      ++depth;
+    --depth;
+    at = end + 1;
+  }
+  return std::min(html.find('>', at), html.size() - 1) + 1;
+}
+
 class Converter {
  public:
-  explicit Converter(std::string_view html) : html_(html) {}
+  // `whole`: also what browsers show only without scripts.
+  Converter(std::string_view html, bool whole) : html_(html), whole_(whole) {}
 
   std::string convert() {
     std::size_t at = 0;
@@ -102,12 +131,15 @@ class Converter {
       }
     }
     std::string body = writer_.finish();
+    hasText_ = !body.empty();
     const std::string title(text::trim(title_));
     if (title.empty()) return body;
     // Most pages repeat their title as the first heading.
     if (body.starts_with("# " + title + "\n")) return body;
     return "# " + title + (body.empty() ? "\n" : "\n\n" + body);
   }
+
+  bool hasText() const { return hasText_; }
 
  private:
   void text(std::string_view raw) {
@@ -125,8 +157,16 @@ class Converter {
       return at + 1;
     }
     const std::string& name = tag->name;
-    if (text::isOneOf(name, {"script", "style", "noscript", "template", "svg", "canvas", "iframe"}))
-      return tag->closes ? end + 1 : skipElement(html_, name, end + 1);
+    const bool noText =
+        text::isOneOf(name, {"script", "style", "template", "svg", "canvas", "iframe", "select", "textarea"});
+    if (noText || (name == "noscript" && !whole_))
+      return tag->closes ? end + 1 : skip(skipElement, name, end + 1);
+    if (!tag->closes && !whole_ && !inHead_ && isHidden(*tag)) return skip(skipNested, name, end + 1);
+    const std::string formula = name == "math" ? attribute(tag->attributes, "alttext") : "";
+    if (!formula.empty()) {
+      writer_.text(formula);
+      return skip(skipElement, name, end + 1);
+    }
     if (name == "title" && !tag->closes) {
       const std::size_t close = findIgnoreCase(html_, "</title", end);
       if (close != html_.npos && title_.empty())
@@ -137,6 +177,43 @@ class Converter {
     if (name == "body") inHead_ = false;  // the head's end may be left out
     if (!inHead_) structure(*tag);
     return end + 1;
+  }
+
+  // An element that nobody closes holds nothing. Looking for the ends of many takes for ever.
+  std::size_t skip(std::size_t (*past)(std::string_view, const std::string&, std::size_t),
+                   const std::string& name, std::size_t at) {
+    constexpr int mostUnclosed = 20;
+    const std::size_t end = unclosed_ < mostUnclosed ? past(html_, name, at) : at;
+    if (end == at) ++unclosed_;
+    return end;
+  }
+
+  static bool isHidden(const Tag& tag) {
+    if (tag.attributes.empty() || text::isOneOf(tag.name, {"input", "img", "br", "hr", "body", "html"}))
+      return false;
+    std::string style = attribute(tag.attributes, "style");
+    std::erase(style, ' ');
+    // Icons, and the signs by which headings are linked.
+    const bool decorates = text::isOneOf(tag.name, {"a", "i", "span"});
+    return hasAttribute(tag.attributes, "hidden") || text::containsIgnoreCase(style, "display:none") ||
+           (decorates && attribute(tag.attributes, "aria-hidden") == "true");
+  }
+
+  static std::size_t span(const Tag& tag, std::string_view name) {
+    constexpr std::size_t most = 100;
+    return std::clamp<std::size_t>(
+        text::parseNumber<std::size_t>(attribute(tag.attributes, name)).value_or(1), 1, most);
+  }
+
+  void code(const Tag& tag) {
+    if (tag.name == "pre") tag.closes ? writer_.endCode() : writer_.code();
+    if (tag.closes) return;
+    const std::string classes = attribute(tag.attributes, "class");
+    for (std::string_view names = classes; !names.empty();) {
+      const std::string_view one = text::next(names, ' ');
+      constexpr std::string_view mark = "language-";
+      if (one.starts_with(mark)) writer_.codeLanguage(std::string(one.substr(mark.size())));
+    }
   }
 
   void structure(const Tag& tag) {
@@ -152,13 +229,18 @@ class Converter {
     } else if (name == "hr") {
       writer_.rule();
     } else if (name == "pre") {
-      tag.closes ? writer_.endCode() : writer_.code();
+      code(tag);
     } else if (text::isOneOf(name, {"code", "kbd", "samp", "tt"})) {
-      writer_.mark("`");
+      tag.closes ? writer_.endMark("`") : writer_.mark("`");
+      code(tag);
     } else if (text::isOneOf(name, {"b", "strong"})) {
-      writer_.mark("**");
+      tag.closes ? writer_.endMark("**") : writer_.mark("**");
+    } else if (name == "sup" && !tag.closes) {
+      writer_.raise();
+    } else if (name == "input" && text::equalsIgnoreCase(attribute(tag.attributes, "type"), "checkbox")) {
+      writer_.text(hasAttribute(tag.attributes, "checked") ? "[x] " : "[ ] ");
     } else if (name == "ul" || name == "ol") {
-      tag.closes ? writer_.endList() : writer_.list(name == "ol");
+      tag.closes ? writer_.endList() : writer_.list(name == "ol", static_cast<int>(span(tag, "start")));
     } else if (name == "li") {
       if (!tag.closes) writer_.item();
     } else if (name == "blockquote") {
@@ -168,11 +250,11 @@ class Converter {
     } else if (name == "tr") {
       if (!tag.closes) writer_.row();
     } else if (name == "td" || name == "th") {
-      tag.closes ? writer_.endCell() : writer_.cell();
+      tag.closes ? writer_.endCell() : writer_.cell(span(tag, "colspan"), span(tag, "rowspan"));
     } else if (text::isOneOf(name,
-                             {"p",    "div",      "section", "article",    "main",    "header", "footer",
-                              "nav",  "aside",    "figure",  "figcaption", "dl",      "dt",     "dd",
-                              "form", "fieldset", "details", "summary",    "address", "caption"})) {
+                             {"p",    "div",      "section", "article",    "main",    "header",  "footer",
+                              "nav",  "aside",    "figure",  "figcaption", "dl",      "dt",      "dd",
+                              "form", "fieldset", "details", "summary",    "address", "caption", "center"})) {
       writer_.paragraph();
     }
   }
@@ -187,15 +269,20 @@ class Converter {
   }
 
   std::string_view html_;
+  const bool whole_;
   HtmlWriter writer_;
   std::string title_;
   bool inHead_ = false;
+  bool hasText_ = false;
+  int unclosed_ = 0;
 };
 
 }  // namespace
 
 std::string htmlToMarkdown(std::string_view html) {
-  return Converter(html).convert();
+  Converter page(html, false);
+  std::string text = page.convert();
+  return page.hasText() ? text : Converter(html, true).convert();
 }
 
 }  // namespace tarv::web

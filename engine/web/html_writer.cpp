@@ -7,197 +7,230 @@
 namespace tarv::web {
 namespace {
 
-constexpr std::string_view fence = "```";
+constexpr std::size_t deepest =
+    16;  // lists, quotes, tables and marks within each other; more is an attack or a mistake
 
 bool isBlank(char c) {
   return c == ' ' || (c >= '\t' && c <= '\r');
 }
 
+// The column of line numbers beside a program.
+bool isLineNumbers(std::string_view cell) {
+  return cell.find_first_not_of("`0123456789 \n") == cell.npos && cell.starts_with('`');
+}
+
 }  // namespace
 
-std::string& HtmlWriter::out() {
-  for (std::size_t i = tables_.size(); i-- > 0;) {
-    if (tables_[i].cell) return *tables_[i].cell;
-  }
-  return page_;
-}
-
 void HtmlWriter::need(int breaks) {
-  if (code_ > 0 || (atItem_ == out().size() && &out() == &page_)) return;
-  breaks_ = std::max(breaks_, breaks);
-  space_ = false;
+  Flow& to = flow();
+  if (code_ > 0 || to.atItem == to.text.size()) return;
+  to.breaks = std::max(to.breaks, breaks);
+  to.space = false;
 }
 
-std::string HtmlWriter::indent() const {
+std::string HtmlWriter::margin(const Flow& flow, bool item) {
   std::string out;
-  for (int i = 0; i < quotes_; i++) out += "> ";
-  for (std::size_t i = 1; i < lists_.size(); i++) out += lists_[i - 1].numbered ? "   " : "  ";
+  for (int i = 0; i < flow.quotes; i++) out += "> ";
+  for (const List& list : flow.lists) {
+    // What goes on within a list's item stands below its text.
+    const bool below = &list != &flow.lists.back() || (!item && list.begun);
+    if (below) out += list.numbered ? "   " : "  ";
+  }
   return out;
 }
 
 void HtmlWriter::begin(bool item) {
-  std::string& to = out();
-  // A cell is one line.
-  if (&to != &page_) {
-    if (breaks_ > 0 && !to.empty()) to += ' ';
-    breaks_ = 0;
+  Flow& to = flow();
+  if (to.breaks == 0) return;
+  const int breaks = std::exchange(to.breaks, 0);
+  if (to.link && to.link->start != none) {  // a link is one line
+    to.space = true;
     return;
   }
-  if (breaks_ == 0) return;
-  while (!to.empty() && to.back() == ' ') to.pop_back();
-  if (!to.empty()) {
-    const std::size_t had = to.ends_with("\n\n") ? 2 : to.ends_with('\n') ? 1 : 0;
-    for (std::size_t i = had; i < static_cast<std::size_t>(breaks_); i++) to += '\n';
+  closeMarks(0);
+  while (!to.text.empty() && to.text.back() == ' ') to.text.pop_back();
+  if (!to.text.empty()) {
+    const int had = to.text.ends_with("\n\n") ? 2 : to.text.ends_with('\n') ? 1 : 0;
+    to.text.append(static_cast<std::size_t>(std::max(0, breaks - had)), '\n');
   }
-  breaks_ = 0;
-  to += indent();
-  // What goes on within a list's item stands below its text.
-  if (!item && !lists_.empty() && lists_.back().items > 0) to += lists_.back().numbered ? "   " : "  ";
+  to.text += margin(to, item);
 }
 
-void HtmlWriter::add(std::string_view plain) {
+void HtmlWriter::word(std::string_view word) {
+  Flow& to = flow();
+  bool spaced = std::exchange(to.space, false) && to.breaks == 0;
   begin();
-  out() += plain;
+  spaced |= std::exchange(to.space, false);
+  if (spaced && !to.text.empty() && !isBlank(to.text.back())) to.text += ' ';
+  if (const int level = std::exchange(to.heading, 0))
+    to.text.append(static_cast<std::size_t>(level), '#') += ' ';
+  if (to.link && to.link->start == none) to.link->start = to.text.size();
+  const bool follows = !spaced && !to.text.empty() && text::isLetterOrDigit(to.text.back());
+  for (Mark& mark : to.marks) {
+    if (mark.at != none) continue;
+    mark.at = to.text.size();
+    to.text += mark.sign;
+  }
+  // 10 to the power of 3 is not 103.
+  if (std::exchange(to.raised, false) && follows && !to.link && text::isDigit(word[0])) to.text += '^';
+  to.text += word;
 }
 
 void HtmlWriter::text(std::string_view text) {
   if (code_ > 0) {
-    out() += text;
+    codeText_ += text;
     return;
   }
-  std::size_t at = 0;
-  while (at < text.size()) {
+  for (std::size_t at = 0; at < text.size();) {
     if (isBlank(text[at])) {
-      space_ = true;
+      flow().space = true;
       at++;
       continue;
     }
     std::size_t end = at;
     while (end < text.size() && !isBlank(text[end])) end++;
-    const bool spaced = space_ && breaks_ == 0;
-    space_ = false;
-    begin();
-    std::string& to = out();
-    if (spaced && !to.empty() && !isBlank(to.back())) to += ' ';
-    to += text.substr(at, end - at);
+    word(text.substr(at, end - at));
     at = end;
   }
 }
 
-void HtmlWriter::lineBreak() {
-  if (code_ > 0) {
-    out() += '\n';
-  } else {
-    need(1);
+void HtmlWriter::block(std::string_view lines) {
+  begin();
+  const std::string before = margin(flow(), false);
+  for (bool first = true; !lines.empty(); first = false) {
+    const std::string_view line = text::next(lines, '\n');
+    if (!first) flow().text.append("\n").append(line.empty() ? text::trim(before) : std::string_view(before));
+    flow().text += line;
   }
+}
+
+void HtmlWriter::lineBreak() {
+  if (code_ > 0)
+    codeText_ += '\n';
+  else
+    need(1);
 }
 
 void HtmlWriter::rule() {
   need(2);
-  add("---");
+  block("---");
   need(2);
 }
 
 void HtmlWriter::mark(std::string_view sign) {
-  if (code_ > 0) return;
-  const bool spaced = space_ && breaks_ == 0;
-  // The blank before a closing mark belongs behind it; which one this is, the text so far tells.
-  std::size_t count = 0;
-  std::string& to = out();
-  const std::size_t line = to.rfind('\n') == to.npos ? 0 : to.rfind('\n') + 1;
-  for (std::size_t at = line; (at = to.find(sign, at)) != to.npos; at += sign.size()) count++;
-  if (count % 2 == 1 && breaks_ == 0) {
-    if (to.ends_with(sign)) {
-      to.resize(to.size() - sign.size());  // nothing stood between
-    } else {
-      to += sign;
-    }
-    return;
+  std::vector<Mark>& marks = flow().marks;
+  if (code_ == 0 && marks.size() < deepest && std::ranges::find(marks, "`", &Mark::sign) == marks.end())
+    marks.push_back({sign});
+}
+
+void HtmlWriter::endMark(std::string_view sign) {
+  std::vector<Mark>& marks = flow().marks;
+  const auto last = std::find_if(marks.rbegin(), marks.rend(), [&](const Mark& m) { return m.sign == sign; });
+  if (code_ > 0 || last == marks.rend()) return;
+  if (last->at != none) closeMarks(last->at);
+  marks.erase(std::next(last).base());
+}
+
+// Those that stand from there on; their text may go on behind.
+void HtmlWriter::closeMarks(std::size_t from) {
+  Flow& to = flow();
+  for (std::size_t i = to.marks.size(); i-- > 0;) {
+    Mark& mark = to.marks[i];
+    if (mark.at == none || mark.at < from) continue;
+    mark.at = none;
+    to.text += mark.sign;
   }
-  begin();
-  std::string& now = out();
-  if (spaced && !now.empty() && !isBlank(now.back())) now += ' ';
-  now += sign;
-  space_ = false;
 }
 
 void HtmlWriter::heading(int level) {
   need(2);
-  add(std::string(static_cast<std::size_t>(level), '#') + " ");
+  flow().heading = level;
+  flow().blocks = true;
+}
+
+void HtmlWriter::endHeading() {
+  flow().heading = 0;
+  need(2);
 }
 
 void HtmlWriter::link(std::string address) {
   endLink();
   if (address.empty() || address.starts_with("javascript:") || code_ > 0) return;
-  if (space_ && breaks_ == 0 && !out().empty() && !isBlank(out().back())) out() += ' ';
-  space_ = false;
-  begin();
-  link_ = Link{std::move(address), out().size()};
+  flow().link = Link{std::move(address)};
 }
 
 void HtmlWriter::endLink() {
-  if (!link_) return;
-  const Link link = *std::exchange(link_, std::nullopt);
-  std::string& to = out();
-  if (link.start > to.size()) return;  // its text went into another place
-  const std::string label(text::trim(std::string_view(to).substr(link.start)));
-  if (label.empty()) return;
-  to.resize(link.start);
-  // A heading or a paragraph within a link would break it.
-  std::string line;
-  for (const char c : label) line += c == '\n' ? ' ' : c;
-  to += "[" + line + "](" + link.address + ")";
+  Flow& to = flow();
+  const std::optional<Link> link = std::exchange(to.link, std::nullopt);
+  if (!link || link->start == none) return;
+  closeMarks(link->start);
+  to.text.insert(link->start, "[");
+  to.text.append("](").append(link->address).append(")");
 }
 
 void HtmlWriter::code() {
   if (code_++ > 0) return;
-  breaks_ = std::max(breaks_, 2);
-  begin();
-  out() += std::string(fence) + "\n";
+  codeText_.clear();
+  codeLanguage_.clear();
+}
+
+void HtmlWriter::codeLanguage(std::string name) {
+  if (code_ > 0 && text::isBlank(codeText_)) codeLanguage_ = std::move(name);
 }
 
 void HtmlWriter::endCode() {
   if (code_ == 0 || --code_ > 0) return;
-  std::string& to = out();
-  while (!to.empty() && isBlank(to.back())) to.pop_back();
-  to += "\n" + std::string(fence);
+  std::string_view code = codeText_;
+  if (code.starts_with('\r')) code.remove_prefix(1);
+  if (code.starts_with('\n')) code.remove_prefix(1);
+  while (!code.empty() && isBlank(code.back())) code.remove_suffix(1);
+  if (code.empty()) return;
+  std::string fence = "```";
+  while (code.contains(fence)) fence += '`';
+  endLink();
   need(2);
+  block(fence + codeLanguage_ + "\n" + std::string(code) + "\n" + fence);
+  need(2);
+  flow().blocks = true;
 }
 
 void HtmlWriter::quote() {
   need(2);
-  quotes_++;
+  flow().quotes = std::min(flow().quotes + 1, static_cast<int>(deepest));
 }
 
 void HtmlWriter::endQuote() {
-  quotes_ = std::max(0, quotes_ - 1);
+  flow().quotes = std::max(0, flow().quotes - 1);
   need(2);
 }
 
-void HtmlWriter::list(bool numbered) {
-  need(lists_.empty() ? 2 : 1);
-  lists_.push_back({.numbered = numbered});
+void HtmlWriter::list(bool numbered, int first) {
+  need(flow().lists.empty() ? 2 : 1);
+  if (flow().lists.size() < deepest) flow().lists.push_back({.numbered = numbered, .next = first});
 }
 
 void HtmlWriter::item() {
-  if (lists_.empty()) lists_.push_back({});
+  Flow& to = flow();
+  endLink();
+  if (to.lists.empty()) to.lists.push_back({});
   need(1);
-  List& list = lists_.back();
-  if (list.items > 0) breaks_ = 1;
-  list.items++;
+  List& list = to.lists.back();
+  if (std::exchange(list.begun, true)) to.breaks = 1;
   begin(true);
-  out() += list.numbered ? std::to_string(list.items) + ". " : "- ";
-  atItem_ = out().size();
+  to.text += list.numbered ? std::to_string(list.next++) + ". " : "- ";
+  to.atItem = to.text.size();
 }
 
 void HtmlWriter::endList() {
-  if (!lists_.empty()) lists_.pop_back();
-  need(lists_.empty() ? 2 : 1);
+  Flow& to = flow();
+  if (!to.lists.empty()) to.lists.pop_back();
+  need(to.lists.empty() ? 2 : 1);
 }
 
 void HtmlWriter::table() {
-  if (tables_.empty()) need(2);
-  tables_.emplace_back();
+  endLink();
+  need(2);
+  if (tables_.size() < deepest) tables_.emplace_back();
 }
 
 void HtmlWriter::row() {
@@ -206,20 +239,44 @@ void HtmlWriter::row() {
   tables_.back().rows.emplace_back();
 }
 
-void HtmlWriter::cell() {
+// Where a cell of a row above reaches down.
+void HtmlWriter::fillColumns() {
+  Table& table = tables_.back();
+  std::vector<std::string>& row = table.rows.back();
+  while (row.size() < table.below.size() && table.below[row.size()] > 0) {
+    --table.below[row.size()];
+    row.emplace_back();
+  }
+}
+
+void HtmlWriter::cell(std::size_t columns, std::size_t rows) {
   if (tables_.empty()) return need(1);
   endCell();
-  if (tables_.back().rows.empty()) tables_.back().rows.emplace_back();
-  tables_.back().cell = "";
-  breaks_ = 0;
-  space_ = false;
+  Table& table = tables_.back();
+  if (table.rows.empty()) table.rows.emplace_back();
+  fillColumns();
+  table.cellOpen = true;
+  table.cellColumns = columns;
+  table.cellRows = rows;
+  flows_.emplace_back();
 }
 
 void HtmlWriter::endCell() {
-  if (tables_.empty() || !tables_.back().cell) return;
+  if (tables_.empty() || !tables_.back().cellOpen) return;
+  constexpr std::size_t longText = 400;
   endLink();
-  tables_.back().rows.back().push_back(*std::exchange(tables_.back().cell, std::nullopt));
-  breaks_ = 0;
+  closeMarks(0);
+  Table& table = tables_.back();
+  const Flow cell = std::move(flow());
+  flows_.pop_back();
+  table.cellOpen = false;
+  table.blocks |= cell.blocks || (cell.text.size() > longText && cell.text.contains("\n\n"));
+  std::vector<std::string>& row = table.rows.back();
+  const std::size_t first = row.size();
+  row.emplace_back(text::trim(cell.text));
+  row.resize(first + table.cellColumns);
+  table.below.resize(std::max(table.below.size(), row.size()));
+  for (std::size_t column = first; column < row.size(); column++) table.below[column] = table.cellRows - 1;
 }
 
 void HtmlWriter::endTable() {
@@ -233,46 +290,59 @@ void HtmlWriter::endTable() {
     filled += row.empty() ? 0 : 1;
   }
   // Many pages are laid out in tables: only what reads like one becomes one.
-  if (width < 2 || filled < 2 || &out() != &page_) {
-    for (const auto& row : table.rows) {
-      for (const std::string& cell : row) {
-        need(&out() == &page_ ? 2 : 1);
-        if (!text::trim(cell).empty()) add(text::trim(cell));
-      }
-    }
-    return need(2);
-  }
-  need(2);
-  bool first = true;
-  for (const auto& row : table.rows) {
-    if (row.empty()) continue;
-    std::string line = "|", rule = "|";
-    for (std::size_t i = 0; i < width; i++) {
-      std::string cell(i < row.size() ? text::trim(row[i]) : std::string_view());
-      for (std::size_t at = 0; (at = cell.find('|', at)) != cell.npos; at += 2) cell.insert(at, "\\");
-      line += " " + cell + " |";
-      rule += " --- |";
-    }
-    add(line);
-    need(1);
-    if (std::exchange(first, false)) {
-      add(rule);
-      need(1);
-    }
-  }
+  if (table.blocks || width < 2 || filled < 2)
+    writeCells(table);
+  else
+    writeRows(table, width);
   need(2);
 }
 
+void HtmlWriter::writeCells(const Table& table) {
+  for (const auto& row : table.rows) {
+    for (const std::string& cell : row) {
+      if (cell.empty() || (table.blocks && isLineNumbers(cell))) continue;
+      need(2);
+      block(cell);
+      flow().blocks |= table.blocks;
+    }
+  }
+}
+
+void HtmlWriter::writeRows(const Table& table, std::size_t width) {
+  std::string lines;
+  for (const auto& row : table.rows) {
+    if (row.empty()) continue;
+    lines += lines.empty() ? "|" : "\n|";
+    for (std::size_t i = 0; i < width; i++) {
+      lines += ' ';
+      for (const char c : i < row.size() ? std::string_view(row[i]) : std::string_view()) {
+        if (c == '|') lines += '\\';
+        if (c != '\n')
+          lines += c;
+        else if (!lines.ends_with(' '))
+          lines += ' ';
+      }
+      lines += " |";
+    }
+    if (lines.contains('\n')) continue;
+    lines += "\n|";
+    for (std::size_t i = 0; i < width; i++) lines += " --- |";
+  }
+  need(2);
+  block(lines);
+  flow().blocks = true;
+}
+
 std::string HtmlWriter::finish() {
+  code_ = std::min(code_, 1);
+  endCode();
   while (!tables_.empty()) endTable();
   endLink();
-  if (code_ > 0) {
-    code_ = 1;
-    endCode();
-  }
-  while (!page_.empty() && isBlank(page_.back())) page_.pop_back();
-  if (!page_.empty()) page_ += '\n';
-  return std::move(page_);
+  closeMarks(0);
+  std::string page = std::move(flow().text);
+  while (!page.empty() && isBlank(page.back())) page.pop_back();
+  if (!page.empty()) page += '\n';
+  return page;
 }
 
 }  // namespace tarv::web

@@ -10,58 +10,86 @@ namespace tarv::web {
 
 class HtmlWriter {
  public:
-  void text(std::string_view text);  // runs of blanks count as one, but in code
+  void text(std::string_view text);       // runs of blanks count as one, but in code
+  void raise() { flow().raised = true; }  // what comes next stands above the line
   void paragraph() { need(2); }
   void lineBreak();
   void rule();
-  void mark(std::string_view sign);  // "`" and "**", at the start and at the end
+  void mark(std::string_view sign);  // "`" and "**"
+  void endMark(std::string_view sign);
   void heading(int level);
-  void endHeading() { need(2); }
+  void endHeading();
   void link(std::string address);
   void endLink();
   void code();
+  void codeLanguage(std::string name);
   void endCode();
   void quote();
   void endQuote();
-  void list(bool numbered);
+  void list(bool numbered, int first);
   void item();
   void endList();
   void table();
   void row();
-  void cell();
+  void cell(std::size_t columns, std::size_t rows);  // that it spans
   void endCell();
   void endTable();
   std::string finish();
 
  private:
+  static constexpr std::size_t none = std::string::npos;
+
   struct List {
     bool numbered = false;
-    int items = 0;
+    int next = 1;
+    bool begun = false;
   };
-  struct Table {
-    std::vector<std::vector<std::string>> rows;
-    std::optional<std::string> cell;  // being written
+  struct Mark {
+    std::string_view sign;
+    std::size_t at = none;  // where it stands; none until there is text for it
   };
   struct Link {
     std::string address;
-    std::size_t start;  // of its text
+    std::size_t start = none;  // of its text
+  };
+  // The page, or a cell of a table: what is written, and what is due before the next word.
+  struct Flow {
+    std::string text;
+    std::vector<List> lists;
+    std::vector<Mark> marks;
+    std::optional<Link> link;
+    int quotes = 0;
+    int breaks = 0;
+    int heading = 0;
+    std::size_t atItem = none;  // behind the sign of a list's item: what begins there stands on its line
+    bool space = false;
+    bool raised = false;
+    bool blocks = false;  // holds what a cell of a Markdown table can't
+  };
+  struct Table {
+    std::vector<std::vector<std::string>> rows;
+    std::vector<std::size_t> below;  // by column: rows that a cell above reaches into
+    bool cellOpen = false;
+    std::size_t cellColumns = 1, cellRows = 1;
+    bool blocks = false;
   };
 
-  std::string& out();  // the page, or the table cell that is open
+  Flow& flow() { return flows_.back(); }
   void need(int breaks);
   void begin(bool item = false);  // the breaks that are due, and what stands before each line
-  std::string indent() const;
-  void add(std::string_view plain);
+  void word(std::string_view word);
+  void block(std::string_view lines);
+  void closeMarks(std::size_t from);
+  void fillColumns();
+  void writeCells(const Table& table);
+  void writeRows(const Table& table, std::size_t width);
+  static std::string margin(const Flow& flow, bool item);
 
-  std::string page_;
+  std::vector<Flow> flows_ = std::vector<Flow>(1);  // the page, then the cells that are open
   std::vector<Table> tables_;
-  std::vector<List> lists_;
-  std::optional<Link> link_;
-  int quotes_ = 0;
   int code_ = 0;
-  int breaks_ = 0;
-  std::size_t atItem_ = 0;  // behind the sign of a list's item: what begins there stands on its line
-  bool space_ = false;      // one is due before the next word
+  std::string codeText_;
+  std::string codeLanguage_;
 };
 
 }  // namespace tarv::web

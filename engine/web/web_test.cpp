@@ -1,10 +1,14 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 #include "engine/base/files/test_folder.h"
 #include "engine/conversation/tool_context.h"
 #include "engine/web/html_text.h"
 #include "engine/web/web_fetch.h"
+#include "native/folders.h"
+#include "native/paths.h"
 
 namespace tarv::web {
 namespace {
@@ -103,9 +107,31 @@ End &unknown; € 5 < 6
   // Laid out in tables, and left open.
   EXPECT_EQ(htmlToMarkdown(
                 "<table><tr><td><table><tr><td>Menu</td></tr></table></td></tr><tr><td><h1>Title</h1>Text"),
-            "Menu\n\n# Title Text\n");
+            "Menu\n\n# Title\n\nText\n");
   EXPECT_EQ(htmlToMarkdown("a<!-- never closed <p>b"), "a never closed\n\nb\n");
   EXPECT_EQ(htmlToMarkdown(""), "");
+}
+
+// Each page is small and shows what real ones have: pages/*.html, and the Markdown that a person would write.
+TEST(HtmlText, ReadsPagesAsAPersonWould) {
+  const std::string build(*paths::parent(native::ownExecutable()));
+  const std::filesystem::path folder = build + "/../../engine/web/pages";
+  int pages = 0;
+  for (const auto& entry : std::filesystem::directory_iterator(folder)) {
+    if (entry.path().extension() != ".html") continue;
+    const std::string html = fs::readFile(fs::here, entry.path().string()).value();
+    const std::string expected =
+        fs::readFile(fs::here, std::filesystem::path(entry.path()).replace_extension(".md").string()).value();
+    EXPECT_EQ(htmlToMarkdown(decodePage(html, "text/html")), expected) << entry.path();
+    ++pages;
+  }
+  EXPECT_EQ(pages, 20);
+}
+
+TEST(HtmlText, AHostilePageTakesNoLongerThanAnother) {
+  std::string page;
+  for (int i = 0; i < 20'000; ++i) page += "<div hidden><script><b><a href=x><table><td>";
+  EXPECT_LT(htmlToMarkdown(page).size(), page.size());
 }
 
 TEST(HtmlText, KnowsTheEncoding) {

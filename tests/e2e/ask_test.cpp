@@ -311,6 +311,24 @@ TEST(Ask, AModelWithoutEyesHasImagesDescribed) {
   EXPECT_THAT(model.request(2).body, HasSubstr("A red dot"));
 }
 
+TEST(Ask, SearchesTheWebThroughTheGateway) {
+  const auto event = [](std::string_view part) { return "data: " + std::string(part) + "\n\n"; };
+  ModelAnswer found;
+  found
+      .raw(event(
+          R"({"type":"tool-call","toolCallId":"s1","toolName":"exa_search","input":"{}","providerExecuted":true})"))
+      .raw(event(
+          R"({"type":"tool-result","toolCallId":"s1","toolName":"exa_search","result":{"results":[{"title":"News","url":"https://news.example","highlights":["It is out."]}]}})"))
+      .say("It came out.");
+  ScriptedModel model({call("web_search", R"({"query":"is it out"})"), found, say("Yes.")});
+  Tarv tarv;
+  tarv.useModel(model, Wire::gateway);
+  EXPECT_EQ(tarv.run({"ask", "is it out?"}).output, "Yes.\n");
+  EXPECT_THAT(model.request(1).body, HasSubstr(R"("id":"gateway.exa_search")"));
+  EXPECT_THAT(model.request(2).body, HasSubstr("[News](https://news.example)\\n  > It is out."));
+  EXPECT_THAT(model.request(2).body, HasSubstr("It came out."));
+}
+
 TEST(Ask, ALaterRunShowsTheModelWhatToolsHaveShownIt) {
   ScriptedModel model({call("read_file", R"({"path":"dot.gif"})"), say("A dot."), say("Still a dot.")});
   Tarv tarv;
