@@ -124,12 +124,13 @@ std::uint64_t mix(std::uint64_t hash, std::uint64_t value) {
 }
 
 FileInfo infoOf(const struct statx& found) {
+  static const uid_t self = geteuid();
   // No birth time: on overlayfs a folder gets a new one when the first file in it changes.
   std::uint64_t device = makedev(found.stx_dev_major, found.stx_dev_minor);
   return {
       .kind = kindOf(found.stx_mode),
       .mode = found.stx_mode & 07777u,
-      .ours = found.stx_uid == geteuid(),
+      .ours = found.stx_uid == self,
       .size = found.stx_size,
       .links = found.stx_nlink,
       .modifiedNs = nanoseconds(found.stx_mtime),

@@ -81,6 +81,9 @@ Result<> writeIndexLine(std::string& out, const IndexedSession& entry) {
 
 SessionIndex SessionIndex::read(std::string_view text) {
   SessionIndex index;
+  const auto lines = static_cast<std::size_t>(std::ranges::count(text, '\n'));
+  index.entries_.reserve(lines);
+  index.positions_.reserve(lines);
   for (std::size_t feed; (feed = text.find('\n')) != std::string_view::npos; text.remove_prefix(feed + 1)) {
     bool good = index.apply(text.substr(0, feed + 1)).has_value();
     ++(good ? index.applied : index.skipped);

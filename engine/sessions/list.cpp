@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <thread>
 
 #include "engine/base/json/json.h"
 #include "engine/base/system/trace.h"
@@ -21,15 +22,29 @@ std::uint64_t toMs(std::int64_t nanoseconds) {
   return static_cast<std::uint64_t>(std::max<std::int64_t>(nanoseconds / 1'000'000, 0));
 }
 
-enum class LogStatus : std::uint8_t { current, changed, away };
+bool isChanged(const fs::Folder& root, const IndexedSession& entry) {
+  const auto log = fs::statPath(root, entry.id + "/log.jsonl");
+  return log && log->isFile() && (log->size != entry.log || toMs(log->modifiedNs) != entry.logMtime);
+}
 
-LogStatus compare(const fs::Folder& root, const IndexedSession& entry) {
-  auto folder = fs::statPath(root, entry.id);
-  bool missing = folder ? !folder->isFolder() : folder.error() == Error::FileNotFound;
-  if (missing) return LogStatus::away;
-  auto log = fs::statPath(root, entry.id + "/log.jsonl");
-  bool same = !log || !log->isFile() || (log->size == entry.log && toMs(log->modifiedNs) == entry.logMtime);
-  return same ? LogStatus::current : LogStatus::changed;
+// Those whose logs say more than the index. Of thousands of sessions, several threads look at a share each.
+std::vector<std::string> findChanged(const fs::Folder& root,
+                                     const std::vector<const IndexedSession*>& sessions) {
+  std::vector<char> changed(sessions.size());
+  const std::size_t share = std::max<std::size_t>(sessions.size() / 4 + 1, 1000);
+  const auto look = [&](std::size_t from) {
+    for (std::size_t i = from; i < std::min(from + share, sessions.size()); ++i)
+      changed[i] = isChanged(root, *sessions[i]);
+  };
+  {
+    std::vector<std::jthread> others;
+    for (std::size_t from = share; from < sessions.size(); from += share) others.emplace_back(look, from);
+    look(0);
+  }
+  std::vector<std::string> ids;
+  for (std::size_t i = 0; i < sessions.size(); ++i)
+    if (changed[i]) ids.push_back(sessions[i]->id);
+  return ids;
 }
 
 // Newest first; of one time, the greater id first.
@@ -115,24 +130,25 @@ Result<SessionIndex> currentIndex(SessionStore& store) {
     if (auto repaired = store.index().repair(*root); !repaired)
       log::trace("session", "event=index_stale error={}", errorName(repaired.error()));
 
-  std::vector<std::string> changed;
+  std::vector<fs::Entry> folders = TRY(named(fs::list(*root)));  // sorted by name
+  std::erase_if(folders, [](const fs::Entry& entry) { return entry.kind != fs::FileKind::folder; });
+  std::vector<const IndexedSession*> present;
   std::vector<std::string> away;  // a folder that isn't there may come back: the index keeps it
   for (const IndexedSession& entry : index.entries()) {
     if (entry.deleted || entry.child) continue;
-    LogStatus status = compare(*root, entry);
-    if (status == LogStatus::changed) changed.push_back(entry.id);
-    if (status == LogStatus::away) away.push_back(entry.id);
+    if (std::ranges::binary_search(folders, entry.id, {}, &fs::Entry::name))
+      present.push_back(&entry);
+    else
+      away.push_back(entry.id);
   }
+  std::vector<std::string> changed = findChanged(*root, present);
   // A session whose first index line was lost with the process that wrote it, or that was struck off while
   // its folder was away.
-  if (auto names = fs::list(*root)) {
-    for (const fs::Entry& folder : *names) {
-      if (folder.kind != fs::FileKind::folder || !isSessionId(folder.name)) continue;
-      const IndexedSession* known = index.find(folder.name);
-      if (known && !known->deleted) continue;
-      if (known) index.forget(folder.name);
-      changed.push_back(folder.name);
-    }
+  for (const fs::Entry& folder : folders) {
+    const IndexedSession* known = index.find(folder.name);
+    if ((known && !known->deleted) || !isSessionId(folder.name)) continue;
+    if (known) index.forget(folder.name);
+    changed.push_back(folder.name);
   }
 
   bool writable = true;  // a busy index is waited for once
