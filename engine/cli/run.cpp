@@ -137,7 +137,9 @@ Result<Outcome> runCommandLine(args::Args args, output::Sink& out, output::Sink&
       }
     }
     // LATER: an interactive session also checks the folder to resume; there is none here yet.
-    return Outcome{.launch = true};
+    Outcome outcome{.launch = true};
+    if (launch->resume) outcome.resumes = launch->resume->text.empty() ? "last" : launch->resume->text;
+    return outcome;
   }
   TRY(err.write(std::get<UsageError>(line).message));
   return Outcome{commands::usageError};

@@ -10,6 +10,7 @@ namespace tarv::cli {
 struct Outcome {
   int status = 0;
   bool launch = false;  // the line asks for an interactive session, and nothing has run
+  std::string resumes;  // which one to go on with, as `tarv ask --resume` takes it; may be empty
 };
 
 // The arguments are those after the program name. An error is for the caller to report.

@@ -75,9 +75,13 @@ Result<int> run(args::Args args, output::Sink& out, output::Sink& err) {
   const Outcome outcome = TRY(runCommandLine(args, out, err));
   if (!outcome.launch) return outcome.status;
   if (env::get("TARV_BENCH")) return 0;
-  TRY(
-      err.write("tarv: the terminal interface is not available on Linux yet. Use the Tarv app, or run a "
-                "command such as `tarv ask`.\n"));
+  const std::string instead =
+      outcome.resumes.empty() ? "tarv ask"
+                              : fmt::format("tarv ask --resume {} \"...\"", text::sanitized(outcome.resumes));
+  TRY(err.write(
+      fmt::format("tarv: the terminal interface is not available on Linux yet. Use the Tarv app, or run "
+                  "a command such as `{}`.\n",
+                  instead)));
   return 1;
 }
 

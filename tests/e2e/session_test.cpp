@@ -62,6 +62,7 @@ TEST_F(Sessions, MistakesAreExplained) {
       {{"session", id_ + "/a/b/c/d/e"}, 1, "goes more than 4 agents deep"},
       {{"session", id_ + "/"}, 1, "has an empty agent name"},
       {{"session", id_ + "/Reviewer"}, 1, "Reviewer is not an agent name"},
+      {{"session", "resume", "abc"}, 1, "`tarv ask --resume abc \"...\"`.\n"},
       {{"session", "recover", "last"}, 1, "tarv session: record not found\n"},
       {{"session", "remove", "last"}, 1, "tarv session: record not found\n"},
       {{"sessions", "--live", "--cursor", "v1:1:a", "--limit", "5"},
