@@ -200,6 +200,11 @@ TEST(Compaction, AKillLeavesASessionThatGoesOn) {
 
 TEST(Compaction, IsDoneOnRequest) {
   SmallModel small([](const ModelRequest&) { return say("Yes."); });
+  small.tarv.set("experimental", json::Object{{"hooks", true}});
+  (void)fs::makeDir(small.tarv.workspace.folder(), ".tarv");
+  small.tarv.workspace.write(".tarv/hooks.json", R"({"hooks":{"PostCompact":[{"matcher":"manual","hooks":[
+      {"type":"command","command":"cat > told"}]}]}})");
+  EXPECT_EQ(small.tarv.run({"hook", "trust"}).status, 0);
   Editor client(small.tarv);
   client.open();
   const auto ask = [&](std::string_view text) {
@@ -210,6 +215,7 @@ TEST(Compaction, IsDoneOnRequest) {
   EXPECT_THAT(ask("/compact"), HasSubstr(R"("stopReason":"end_turn")"));
   ask("Go on.");
   EXPECT_THAT(small.model.requests().back().body, HasSubstr("<compacted_conversation>"));
+  EXPECT_THAT(small.tarv.workspace.read("told"), HasSubstr(R"("trigger":"manual","removed_turns":)"));
 }
 
 }  // namespace

@@ -141,6 +141,50 @@ TEST(Hooks, HearOfARunFromItsStartToItsEnd) {
   EXPECT_THAT(seen(tarv, "PostToolUseFailure"), HasSubstr(R"("tool_name":"read_file")"));
 }
 
+TEST(Hooks, HearOfWhatGoesWrong) {
+  ScriptedModel model({call("shell", command("touch made")), say("Then not."), failure(400, "no")});
+  model.reviewer(call("permission_decision", R"({"decision":"caution"})"));
+  HookedTarv tarv(model);
+  tarv.useModel(model, Wire::responses, {{"reviewer_model", "judge"}});
+  (void)fs::makeDir(tarv.workspace.folder(), "seen");
+  tarv.project(recorder({"Interrupt", "StopFailure", "PermissionDenied"}));
+  tarv.trust();
+  Editor client(tarv);
+  client.open();
+  client.ask("session/prompt", client.prompt("Make it."));
+  EXPECT_THAT(seen(tarv, "PermissionDenied"), HasSubstr(R"("reason":"review_caution")"));
+  client.ask("session/prompt", client.prompt("Go on."));
+  EXPECT_TRUE(within(10'000, [&] { return seen(tarv, "StopFailure").contains(R"("status":400)"); }));
+
+  model.otherwise([](const ModelRequest&) { return silence(); });
+  const std::size_t before = model.requests().size();
+  const std::int64_t prompt = client.request("session/prompt", client.prompt("Think."));
+  ASSERT_TRUE(within(10'000, [&] { return model.requests().size() > before; }));
+  client.notify("session/cancel", client.withSession());
+  client.answer(prompt);
+  EXPECT_TRUE(within(10'000, [&] { return seen(tarv, "Interrupt").contains("Interrupt"); }));
+}
+
+// What a hook has not refused by itself is no refusal for good.
+TEST(Hooks, MayKeepInstructionsFromTheModel) {
+  ScriptedModel model({say("One."), say("Two."), say("Three.")});
+  HookedTarv tarv(model);
+  tarv.workspace.write("AGENTS.md", "Be brief.");
+  tarv.project(hooksFor({{"InstructionsLoaded", "", "test -e open || exit 2"}}));
+  tarv.trust();
+  Editor client(tarv);
+  client.open();
+  const auto reads = [&] {
+    client.ask("session/prompt", client.prompt("Go."));
+    return model.requests().back().body.contains("Be brief.");
+  };
+  EXPECT_FALSE(reads());
+  tarv.workspace.write("open", "");
+  EXPECT_FALSE(reads());  // asked once about each text
+  tarv.workspace.write("AGENTS.md", "Be brief. Please.");
+  EXPECT_TRUE(reads());
+}
+
 TEST(Hooks, MayPutOffTheEndOrBringIt) {
   ScriptedModel model({say("Done?"), say("Now?"), say("Then?"), say("So?")});
   HookedTarv tarv(model);
