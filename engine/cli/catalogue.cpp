@@ -2,8 +2,10 @@
 
 #include <ranges>
 
+#include "engine/base/system/env.h"
 #include "engine/cli/catalogue_flags.h"
 #include "engine/cli/catalogue_subcommands.h"
+#include "engine/config/settings/mods_switch.h"
 
 namespace tarv::cli {
 namespace {
@@ -353,9 +355,11 @@ bool names(std::string_view word, const CommandSpec& command) {
   return end < word.size() && names(word.substr(0, end), command);
 }
 
-// LATER: `mod` is offered when the setting experimental.mods is on, once mods can be installed.
+// `mod` is offered only to those who have switched mods on; it tells the others how.
 bool isHidden(Command command) {
-  return command == Command::mod;
+  if (command != Command::mod) return false;
+  const auto home = env::homeDir();
+  return !home || !settings::modsAreOn(*home);
 }
 
 }  // namespace
@@ -376,7 +380,7 @@ args::FlagSet startFlags() {
 std::optional<Command> findCommand(std::string_view word) {
   for (std::size_t i = 0; i < std::size(commands); ++i) {
     const auto command = static_cast<Command>(i);
-    if (names(word, commands[i]) && !isHidden(command)) return command;
+    if (names(word, commands[i])) return command;
   }
   return {};
 }

@@ -11,6 +11,7 @@
 #include "engine/commands/logout.h"
 #include "engine/commands/mcp/mcp.h"
 #include "engine/commands/models.h"
+#include "engine/commands/mods/mod.h"
 #include "engine/commands/permissions.h"
 #include "engine/commands/pr.h"
 #include "engine/commands/provider.h"
@@ -36,6 +37,7 @@ constexpr std::pair<Command, CommandHandler> handlers[] = {
     {Command::logout, runLogout},
     {Command::teams, runTeams},
     {Command::mcp, runMcp},
+    {Command::mod, runMod},
     {Command::models, runModels},
     {Command::permissions, runPermissions},
     {Command::pr, runPr},

@@ -113,7 +113,7 @@ Result<int> run(const CommandRun& line, output::Sink& out, output::Sink& err) {
   }
   const auto hasCommand = [](std::string_view name) {
     const auto command = findCommand(name);
-    return command && findHandler(*command);
+    return command && findHandler(*command) && (command != Command::mod || isListed(*command));
   };
   return (handler ? handler
                   : reportUnavailable)({specOf(line.command), line.args, line.flags, out, err, hasCommand});

@@ -42,6 +42,7 @@ struct McpServerConfig {
   std::string command;
   std::vector<std::string> args;
   std::string workingFolder;  // empty: chosen at its start
+  std::string modFolder;      // of a mod's: where the program must lie
   Pairs env;                  // added to the few variables that every server gets
 
   // Of an address.

@@ -35,18 +35,16 @@ std::string_view problemText(ModEntryProblem problem) {
 // FileNotFound: the copy is gone, because the mod was changed meanwhile.
 Result<PinnedMod> pinCopy(const fs::Folder& modsFolder, std::string_view name, std::string_view id,
                           std::int64_t timeoutMs) {
-  const std::string copy = copyName(name, id);
-  fs::LockFile pin = TRY(
-      fs::acquireLockFile(TRY(openPins(modsFolder)), copy, timeoutMs, {.kind = native::LockKind::shared}));
+  const fs::Folder pins = TRY(openPins(modsFolder));
+  fs::LockFile pin =
+      TRY(fs::acquireLockFile(pins, copyName(name, id), timeoutMs, {.kind = native::LockKind::shared}));
   // Only now is it certain that nobody deletes the copy.
   const std::string target = linkTarget(name, id);
   const auto info = fs::statPath(modsFolder, target);
   if (!info && info.error() != Error::NotDir && info.error() != Error::SymLinkLoop) return fail(info.error());
   if (!info || !info->isFolder()) return fail(Error::FileNotFound);
-  return PinnedMod{.name = std::string(name),
-                   .id = std::string(id),
-                   .path = TRY(fs::realPathAt(modsFolder, target)),
-                   .pin = std::move(pin)};
+  std::string path = TRY(fs::realPathAt(modsFolder, target));
+  return PinnedMod{std::string(name), std::string(id), std::move(path), std::move(pin)};
 }
 
 Result<PinnedMod> pinIn(const fs::Folder& modsFolder, std::string_view name, std::int64_t timeoutMs) {

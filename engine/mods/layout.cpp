@@ -76,7 +76,8 @@ Result<fs::Folder> openLocks(const fs::Folder& modsFolder) {
 }
 
 Result<fs::Folder> openPins(const fs::Folder& modsFolder) {
-  return durable::openPrivateDir(TRY(openLocks(modsFolder)), "pins");
+  const fs::Folder locks = TRY(openLocks(modsFolder));
+  return durable::openPrivateDir(locks, "pins");
 }
 
 }  // namespace tarv::mods

@@ -95,6 +95,7 @@ void RunMcp::readConfiguration() {
     return !base_.settings.limits.allowsServer(server.name);
   });
   manager_.use(std::move(config.servers));
+  mods_ = std::move(config.mods);  // only now: servers of an older copy have ended
 }
 
 std::optional<McpManager::Found> RunMcp::known(std::string_view modelName) const {

@@ -6,6 +6,7 @@
 #include "engine/mcp/manager.h"
 #include "engine/mcp/questions.h"
 #include "engine/mcp/sign_in/login_keeper.h"
+#include "engine/mods/installed.h"
 #include "engine/run/run_base.h"
 #include "engine/tools/toolbox_host.h"
 
@@ -63,6 +64,7 @@ class RunMcp final : public McpToolbox {
   std::mutex mutex_;
   std::list<Offered> offered_;  // what the rows point to; stays as long as this
   McpLoginKeeper logins_;
+  std::shared_ptr<const mods::PinnedSet> mods_;  // whose programs run
   McpManager manager_;
 };
 

@@ -42,15 +42,19 @@ std::string_view problemText(const mods::ModEntry& entry) {
 std::expected<std::vector<ConfiguredProvider>, std::string> readMod(const std::string& modsFolder,
                                                                     const mods::ModEntry& mod) {
   if (mod.problem) return std::unexpected(std::string(problemText(mod)));
-  if (!mod.manifest->providers) return {};
-  const ModSource source{mod.name, paths::join({modsFolder, mod.name})};
-  ConfigPath path;
-  auto set = parseObject(*mod.manifest->providers, &source, path);
-  if (!set) return std::unexpected(explain(path, set.error()));
-  return std::move(set->providers);
+  return readModProviders(*mod.manifest, {mod.name, paths::join({modsFolder, mod.name})});
 }
 
 }  // namespace
+
+std::expected<std::vector<ConfiguredProvider>, std::string> readModProviders(const ModManifest& manifest,
+                                                                             const ModSource& mod) {
+  if (!manifest.providers) return {};
+  ConfigPath path;
+  auto set = parseObject(*manifest.providers, &mod, path);
+  if (!set) return std::unexpected(explain(path, set.error()));
+  return std::move(set->providers);
+}
 
 ConfiguredProviderSet addModProviders(ConfiguredProviderSet settings, const std::string& modsFolder,
                                       std::vector<std::string>& problems) {

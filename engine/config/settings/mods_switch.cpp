@@ -7,7 +7,7 @@
 namespace tarv::settings {
 
 bool modsAreOn(std::string_view userHome) {
-  const auto home = HomeDir::open(userHome, HomeDir::Access::repair);
+  const auto home = HomeDir::open(userHome, HomeDir::Access::read);
   const auto file = home ? readHomeFile(*home) : fail(home.error());
   if (!file) {
     log::trace("mods", "event=settings_unreadable error={}", errorName(file.error()));

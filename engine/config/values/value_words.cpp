@@ -9,9 +9,7 @@ bool isShortName(std::string_view text, std::size_t most) {
 }
 
 bool isProfileName(std::string_view text) {
-  return !text.empty() && text.size() <= 64 && std::ranges::all_of(text, [](char c) {
-    return text::isLower(c) || text::isDigit(c) || c == '-' || c == '_';
-  });
+  return text::isName(text, 64) && text::lowered(text) == text;
 }
 
 std::optional<bool> parseSwitchWord(std::string_view text) {

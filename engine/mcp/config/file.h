@@ -9,12 +9,14 @@
 #include "engine/base/json/json.h"
 #include "engine/config/values/mcp_approvals.h"
 #include "engine/mcp/server_entry.h"
+#include "engine/mods/installed.h"
 
 namespace tarv {
 
 struct McpConfig {
   std::vector<McpServerConfig> servers;
-  std::vector<std::string> notes;  // each mistake as one sentence that names the file
+  std::vector<std::string> notes;               // each mistake as one sentence that names the file
+  std::shared_ptr<const mods::PinnedSet> mods;  // hold it as long as their servers run; null without mods
 };
 
 namespace mcp_config {

@@ -7,7 +7,9 @@
 #include "engine/base/files/home.h"
 #include "engine/base/system/env.h"
 #include "engine/base/system/trace.h"
+#include "engine/config/settings/mods_switch.h"
 #include "engine/config/settings/settings_file.h"
+#include "engine/mcp/config/mod_servers.h"
 #include "engine/mcp/config/variables.h"
 
 namespace tarv::mcp_config {
@@ -66,7 +68,9 @@ void expandAll(McpConfig& config) {
   std::erase_if(config.servers, [&](McpServerConfig& server) {
     const bool waits = server.source == McpConfigSource::project && server.approval != McpApproval::approved;
     if (waits || server.source == McpConfigSource::session) return false;
-    const auto problem = expandVariables(server, env::get, budget);
+    auto problem = expandVariables(server, env::get, budget);
+    if (!problem && !server.modFolder.empty() && !staysInMod(server))
+      problem = ExpansionProblem{.text = "its \"command\" must stay inside the mod"};
     if (!problem) return false;
     const std::string_view skipped = problem->missingVariable ? "" : "was skipped: ";
     config.notes.push_back(
@@ -103,7 +107,14 @@ McpConfig load(Sources sources) {
     if (const auto text = readText(userFilePath(*sources.userHome), true, userFileLabel(), config))
       add(config, parseFile(*text, McpConfigSource::user));
   }
-  // LATER: the servers that installed mods bring.
+  if (const auto folder = sources.userFile ? settings::modsInUse(sources.userHome) : std::nullopt) {
+    if (auto mods = mods::scanInstalled(*folder)) {
+      config.mods = std::make_shared<const mods::PinnedSet>(std::move(*mods));
+      add(config, loadFromMods(*config.mods, config.servers));
+    } else {
+      log::trace("mcp", "event=mods_unreadable error={}", errorName(mods.error()));
+    }
+  }
   add(config, loadProject(sources));
   expandAll(config);
   for (const std::string& note : config.notes) log::trace("mcp", "{}", note);

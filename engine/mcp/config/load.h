@@ -17,9 +17,9 @@ struct Sources {
   std::vector<McpServerConfig> requested = {};  // by the client of the protocol server
 };
 
-// Of several servers with one name the first counts: requested, then the user's, then the project's. A
-// project's servers that the user has not approved are in the list, unapproved and as they are written. Reads
-// two or three small files; starts nothing.
+// Of several servers with one name the first counts: requested, then the user's, then those of mods, then the
+// project's. A project's servers that the user has not approved are in the list, unapproved and as they are
+// written. Reads two or three small files; starts nothing.
 McpConfig load(Sources sources);
 
 // The servers of the project's file alone, as they are written, with what the user approved of them.

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "engine/base/text/display_text.h"
 #include "engine/mcp/config/entry_rules.h"
 
@@ -76,18 +78,34 @@ class Expander {
   std::size_t& budget_;
 };
 
-}  // namespace
-
-std::optional<ExpansionProblem> expandVariables(McpServerConfig& server, const Variables& variables,
-                                                std::size_t& budget) {
+std::optional<ExpansionProblem> expandAll(McpServerConfig& server, const Variables& variables,
+                                          std::size_t& budget) {
   Expander expander(variables, budget);
-  const bool addressRefers = server.url.find("${") != server.url.npos;
   expander.expand(server.command, "command");
   for (std::string& argument : server.args) expander.expand(argument, "argument");
   for (auto& variable : server.env) expander.expand(variable.second, "environment");
   expander.expand(server.url, "url");
   for (auto& header : server.headers) expander.expand(header.second, "http_header");
-  if (expander.problem) return expander.problem;
+  return expander.problem;
+}
+
+}  // namespace
+
+std::optional<std::vector<std::string>> variablesIn(const McpServerConfig& server) {
+  std::vector<std::string> names;
+  const Variables note = [&names](std::string_view name) {
+    if (std::ranges::find(names, name) == names.end()) names.emplace_back(name);
+    return std::optional<std::string_view>("");
+  };
+  std::size_t budget = mostExpandedBytes;
+  McpServerConfig copy = server;
+  return expandAll(copy, note, budget) ? std::nullopt : std::optional(std::move(names));
+}
+
+std::optional<ExpansionProblem> expandVariables(McpServerConfig& server, const Variables& variables,
+                                                std::size_t& budget) {
+  const bool addressRefers = server.url.find("${") != server.url.npos;
+  if (auto problem = expandAll(server, variables, budget)) return problem;
   // What a variable holds may fit no better than what a person writes.
   std::string_view reason = headersProblem(server.headers);
   if (addressRefers && reason.empty()) reason = urlProblem(server.url);

@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "engine/mcp/server_entry.h"
 
@@ -16,6 +17,10 @@ struct ExpansionProblem {
   bool missingVariable = false;  // the entry is sound, but a variable isn't set
   std::string text;  // "a ${...} in it isn't valid", "field url requires environment variable ..."
 };
+
+// The variables that a server's entry refers to, each once, in no order; nothing when a reference is
+// malformed.
+std::optional<std::vector<std::string>> variablesIn(const McpServerConfig& server);
 
 // Puts values in place of the references in a server's command, arguments, environment, address and headers.
 // After a problem the server is half changed, and not to be used. `budget` is what all servers of one
