@@ -113,7 +113,8 @@ int engineMain(int argumentCount, char** arguments) {
       return 1;
     }
     log::initFromEnvironment();
-    if (args.size() == 2 && args[0] == mcp_owner::startWord) return mcp_owner::run(args[1]);
+    if (args.size() == 2 && args[0] == mcp_owner::startWord) return mcp_owner::start(args[1]);
+    if (args.size() == 2 && args[0] == mcp_owner::runWord) return mcp_owner::run(args[1]);
     chooseLanguage(language);
     const auto status = run(args, output::standardOutput(), err);
     return status ? *status : reportError(status.error(), err);

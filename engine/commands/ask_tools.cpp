@@ -73,12 +73,13 @@ AskTools::AskTools(const Setup& setup, const AskOptions& options, AskOutput& out
 // Only a person at the terminal can agree, who is asked in quiet runs and those for programs only when the
 // command line invites the question. The answers are not kept with the session: a terminal only agrees to one
 // call.
-Result<ApprovalDecision> AskTools::ask(const ApprovalRequest& request, const ToolCall&) {
+Result<ApprovalDecision> AskTools::ask(const ApprovalRequest& request, const ToolCall&,
+                                       const CancelToken& cancel) {
   if (!options_.promptPermissions && !output_.showsProgress())
     return fail(Error::PermissionPromptUnavailable);
   output_.endLine();
   if (native::isTerminal(native::StandardStream::input)) tellAttention(Attention::permission);
-  const bool agreed = TRY(terminal::askApproval(output::standardError(), actionOf(request), cancel_));
+  const bool agreed = TRY(terminal::askApproval(output::standardError(), actionOf(request), cancel));
   return ApprovalDecision{agreed ? ApprovalAnswer::once : ApprovalAnswer::refused, {}};
 }
 

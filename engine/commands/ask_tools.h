@@ -15,6 +15,7 @@ class AskTools final : public RunTools {
   // All are lent.
   AskTools(const Setup& setup, const AskOptions& options, AskOutput& output, TerminalQuestions& questions,
            const CancelToken& cancel);
+  ~AskTools() override { closeCommandCalls(); }
 
   AskCalls& calls() { return calls_; }
 
@@ -24,7 +25,8 @@ class AskTools final : public RunTools {
   Result<ToolRunResult> execute(const ToolCall& call, const ToolPermit& permit) override;
 
  private:
-  Result<ApprovalDecision> ask(const ApprovalRequest& request, const ToolCall& call) override;
+  Result<ApprovalDecision> ask(const ApprovalRequest& request, const ToolCall& call,
+                               const CancelToken& cancel) override;
   CancelToken cancelToken() const override { return cancel_; }
   void tellWait(std::string_view text) override;
   void follow(ToolContext& context) override;

@@ -15,14 +15,15 @@ class McpAuthorizer {
   virtual ~McpAuthorizer() = default;
 
   // The header's value, "Bearer ..." of the saved login; nothing while nobody is signed in. Asked before each
-  // connection, from any thread; not for servers that have an Authorization header or a token of their own.
+  // request, from any thread; not for servers that have an Authorization header or a token of their own.
   virtual std::optional<SecretString> authorization(const McpServerConfig& server,
                                                     const CallControl& control) = 0;
 
   struct Renewal {
     std::optional<SecretString>
-        authorization;    // to try the request again with; nothing: the user must sign in
-    std::string problem;  // then why, as a sentence without its full stop; may be empty
+        authorization;     // to try the request again with; nothing: the user must sign in
+    std::string problem;   // then why, as a sentence without its full stop; may be empty
+    bool passing = false;  // and signing in is of no help: a later try may be
   };
   // The server answered 401, or 403 for more access, to a request with `refused` (may be empty). `challenge`
   // is its WWW-Authenticate header. Never opens a browser.

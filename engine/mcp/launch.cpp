@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "engine/base/text/escape.h"
+#include "engine/base/text/text.h"
 
 namespace tarv::mcp {
 namespace {
@@ -29,7 +30,9 @@ std::optional<HeldBack> heldBack(const McpServerConfig& server) {
   for (const auto& [header, variable] : server.headerEnv) {
     if (auto reason = checkVariable(variable)) return reason;
   }
-  return server.bearerTokenEnv ? checkVariable(*server.bearerTokenEnv) : std::nullopt;
+  if (server.bearerTokenEnv) return checkVariable(*server.bearerTokenEnv);
+  const bool hasSecret = server.oauth && server.oauth->clientId && server.oauth->clientSecretEnv;
+  return hasSecret ? checkVariable(*server.oauth->clientSecretEnv) : std::nullopt;
 }
 
 std::string describe(const HeldBack& reason, const McpServerConfig& server) {
@@ -76,6 +79,22 @@ std::vector<net::Header> headersOf(const McpServerConfig& server) {
     headers.emplace_back("Authorization",
                          net::bearer(SecretString(env::get(*server.bearerTokenEnv).value_or(""))));
   return headers;
+}
+
+std::optional<std::string> ownLogin(const McpServerConfig& server) {
+  const auto isAuthorization = [](const auto& header) {
+    return text::equalsIgnoreCase(header.first, "Authorization");
+  };
+  if (server.bearerTokenEnv) return "the token in $" + *server.bearerTokenEnv;
+  const auto named = std::ranges::find_if(server.headerEnv, isAuthorization);
+  if (named != server.headerEnv.end()) return "the Authorization header in $" + named->second;
+  if (std::ranges::any_of(server.headers, isAuthorization)) return "its Authorization header";
+  return std::nullopt;
+}
+
+std::string shownTarget(const McpServerConfig& server) {
+  if (!server.written.empty()) return server.written;
+  return server.transport == McpTransport::stdio ? commandLine(server) : server.url;
 }
 
 std::string commandLine(const McpServerConfig& server) {

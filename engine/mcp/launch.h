@@ -28,7 +28,13 @@ Command commandOf(const McpServerConfig& server, const Surroundings& surrounding
 // Its own and those that come from variables. Of a server that is not held back.
 std::vector<net::Header> headersOf(const McpServerConfig& server);
 
+// What the server knows the user by in place of a login: "the token in $NAME". Nothing when the saved login
+// does.
+std::optional<std::string> ownLogin(const McpServerConfig& server);
+
 // The command as people type it: words with blanks or quotes in them stand in quotes.
 std::string commandLine(const McpServerConfig& server);
+// That, or the address, fit to be shown.
+std::string shownTarget(const McpServerConfig& server);
 
 }  // namespace tarv::mcp

@@ -113,13 +113,29 @@ std::optional<McpManager::Found> McpManager::findTool(std::string_view modelName
 
 void McpManager::loadTools(std::span<mcp::Server* const> servers, const CancelToken& cancel) {
   if (servers.empty()) return;
-  std::call_once(watched_, [this] {
-    idleWatch_ = native::tryThread([this](const std::stop_token& stop) { stopIdleServers(stop); });
-  });
+  watchIdleServers();
   std::vector<std::jthread> others;
   for (mcp::Server* server : servers.subspan(1))
     others.push_back(native::threadOrHere([server, &cancel] { (void)server->tools(cancel); }));
   (void)servers[0]->tools(cancel);
+}
+
+void McpManager::loadToolsWithin(milliseconds longest, std::span<mcp::Server* const> servers,
+                                 const CancelToken& cancel) {
+  if (servers.empty()) return;
+  watchIdleServers();
+  const auto end = steady_clock::now() + longest;
+  std::vector<mcp::Server*> awaited;
+  for (mcp::Server* server : servers) {
+    if (server->beginLoading()) awaited.push_back(server);
+  }
+  for (mcp::Server* server : awaited) server->awaitLoading(end, cancel);
+}
+
+void McpManager::watchIdleServers() {
+  std::call_once(watched_, [this] {
+    idleWatch_ = native::tryThread([this](const std::stop_token& stop) { stopIdleServers(stop); });
+  });
 }
 
 void McpManager::stopIdleServers(const std::stop_token& stop) {

@@ -41,8 +41,12 @@ class McpManager {
   std::vector<mcp::Server*> candidates(std::string_view modelName) const;
   // Starts these servers side by side, and waits for their tools.
   void loadTools(std::span<mcp::Server* const> servers, const CancelToken& cancel);
+  // The same for servers that nobody has named: a slow one is waited for once, and goes on by itself.
+  void loadToolsWithin(std::chrono::milliseconds longest, std::span<mcp::Server* const> servers,
+                       const CancelToken& cancel);
 
  private:
+  void watchIdleServers();
   void stopIdleServers(const std::stop_token& stop);
 
   mcp_tools::ToolNames names_;

@@ -159,6 +159,25 @@ TEST(McpManager, SaysWhyAServerIsOfNoUse) {
   EXPECT_EQ(why(3), "the project server is waiting for approval");
 }
 
+TEST(McpManager, WaitsForASlowServerOnce) {
+  Session session({scripted({"mute"}, "mute"), scripted()});
+  const auto servers = session.manager.servers();
+  ASSERT_TRUE(servers[1]->tools({}));
+  const auto load = [&] {
+    const auto began = clock::monotonicMs();
+    session.manager.loadToolsWithin(std::chrono::seconds(2), servers, {});
+    return clock::monotonicMs() - began;
+  };
+  EXPECT_GE(load(), 1900);
+  EXPECT_LT(load(), 1500);
+  EXPECT_EQ(servers[0]->status().state, McpServerState::connecting);
+}
+
+TEST(McpManager, WritesArgumentsOnOneLine) {
+  Session session({scripted()});
+  EXPECT_THAT(session.call("mcp_s_echo", "{\n  \"text\": \"a\"\n}").text, HasSubstr(R"({\"text\":\"a\"})"));
+}
+
 // And starts them again with what they had listed before.
 TEST(McpManager, StopsServersThatNobodyNeeds) {
   ::setenv("TARV_TEST_MCP_IDLE_MS", "100", 1);

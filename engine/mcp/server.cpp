@@ -12,11 +12,16 @@ namespace {
 using std::chrono::milliseconds;
 using std::chrono::steady_clock;
 
-constexpr std::size_t mostCalls = 24;  // at once
-constexpr std::uint32_t listQuietMs = 60'000;
+constexpr std::size_t mostCalls = 24;                  // at once
 constexpr auto longestShortWait = milliseconds(2000);  // for another try that is due soon
 
 }  // namespace
+
+void Server::Retry::failed() {
+  constexpr std::uint32_t mostDoublings = 5;
+  const auto wait = milliseconds(1000) * (1u << std::min(failures++, mostDoublings));
+  at = steady_clock::now() + std::min(wait, milliseconds(30'000));
+}
 
 Server::Server(McpServerConfig config, Session& session)
     : config_(std::move(config)), session_(session), held_(heldBack(config_)) {}
@@ -29,8 +34,7 @@ McpServerStatus Server::status() const {
   McpServerStatus status{.name = config_.name,
                          .origin = config_.origin,
                          .source = config_.source,
-                         .transport = config_.transport,
-                         .commandLine = commandLine(config_)};
+                         .transport = config_.transport};
   if (held_) {
     status.state = held_->state;
     status.variable = held_->variable;
@@ -63,7 +67,7 @@ Server::Started Server::connect(const CancelToken& cancel) {
     if (!starting_) {
       lastUsed_ = steady_clock::now();
       if (auto connection = running()) return connection;
-      const auto wait = retryAt_ - steady_clock::now();
+      const auto wait = start_.at - steady_clock::now();
       if (wait <= wait.zero()) break;
       if (wait > longestShortWait)
         return std::unexpected(Problem{.reason = problem_, .needsLogin = needsLogin_});
@@ -80,19 +84,16 @@ Server::Started Server::connect(const CancelToken& cancel) {
   changed_.notify_all();
   if (started && stopped_) started = std::unexpected(Problem{.reason = "tarv has stopped it"});
   if (started) {
-    failures_ = 0;
+    start_ = list_ = {};
     problem_.clear();
     needsLogin_ = false;
     connection_ = *started;
     lastUsed_ = steady_clock::now();
   } else if (started.error().error != Error::Cancelled) {
-    constexpr std::uint32_t mostDoublings = 5;
-    retryAt_ =
-        steady_clock::now() +
-        std::min(milliseconds(1000) * (1u << std::min(failures_++, mostDoublings)), milliseconds(30'000));
+    start_.failed();
     problem_ = started.error().reason;
     needsLogin_ = started.error().needsLogin;
-    if (needsLogin_) retryAt_ = {};  // the user may have signed in by now
+    if (needsLogin_) start_ = {};  // the user may have signed in by now
   }
   return started;
 }
@@ -145,62 +146,6 @@ std::string Server::describeFailure(const Connection::StartProblem& problem, Con
   return text;
 }
 
-std::expected<std::shared_ptr<const McpToolList>, std::string> Server::tools(const CancelToken& cancel) {
-  std::unique_lock one(listing_, std::defer_lock);
-  while (!one.try_lock_for(milliseconds(100))) {
-    if (cancel.cancelled()) return std::unexpected("");
-  }
-  {
-    std::lock_guard lock(mutex_);
-    const bool sleeps = !connection_ && !starting_ && problem_.empty();  // nobody needed it for long
-    if (tools_ && sleeps && !toolsStale_) return tools_;
-  }
-  const Started started = connect(cancel);
-  if (!started) return std::unexpected(started.error().reason);
-  const std::shared_ptr<Connection>& connection = *started;
-  {
-    std::lock_guard lock(mutex_);
-    if (tools_ && listedBy_ == connection && !toolsStale_) return tools_;
-  }
-  toolsStale_ = false;
-  const Patience patience{.quietMs = listQuietMs, .overallMs = listQuietMs};
-  const auto entries = connection->listTools(patience, cancel);
-  if (!entries && cancel.cancelled()) return std::unexpected("");
-  if (!entries) {
-    std::lock_guard lock(mutex_);
-    problem_ = entries.error();
-    return std::unexpected(entries.error());
-  }
-  auto tools = std::make_shared<const McpToolList>(readTools(*entries));
-  std::lock_guard lock(mutex_);
-  leftOut_ = entries->size() - tools->size();
-  tools_ = std::move(tools);
-  listedBy_ = connection;
-  return tools_;
-}
-
-McpToolList Server::readTools(const std::vector<json::Value>& entries) {
-  McpToolList tools;
-  tools.reserve(entries.size());
-  for (const json::Value& entry : entries) {
-    auto tool = mcp_tools::readTool(entry);
-    auto name = tool ? session_.names.assign(config_.name, tool->name) : fail(tool.error());
-    if (!name) {
-      log::trace("mcp", "event=tool_left_out server={} tool={} error={}", config_.name,
-                 json::textMember(entry, "name"), errorName(name.error()));
-      continue;
-    }
-    tool->modelName = std::move(*name);
-    tools.push_back(std::move(*tool));
-  }
-  return tools;
-}
-
-std::shared_ptr<const McpToolList> Server::knownTools() const {
-  std::lock_guard lock(mutex_);
-  return tools_;
-}
-
 std::string Server::instructions() const {
   std::lock_guard lock(mutex_);
   return connection_ ? connection_->instructions() : std::string();
@@ -232,6 +177,9 @@ Result<CallEnd> Server::call(const McpTool& tool, std::string_view arguments, co
   };
   CallEnd end = run();
   if (!end && end.error().sessionGone) end = run();  // in a new one
+  const std::int64_t refusal = end && !*end ? end->error().code : 0;
+  if (refusal == errorCode::methodNotFound || refusal == errorCode::invalidParams)
+    toolsStale_ = true;  // the tool may be gone, or take something else by now
   std::lock_guard lock(mutex_);
   --calls_;
   lastUsed_ = steady_clock::now();
@@ -240,7 +188,8 @@ Result<CallEnd> Server::call(const McpTool& tool, std::string_view arguments, co
 
 void Server::stopIfIdle(Time since) {
   std::shared_ptr<Connection> idle;  // ended without the lock
-  std::lock_guard one(listing_);
+  const std::unique_lock one(listing_, std::try_to_lock);
+  if (!one) return;
   {
     std::lock_guard lock(mutex_);
     if (starting_ || calls_ > 0 || !connection_ || lastUsed_ > since) return;
@@ -254,6 +203,7 @@ void Server::stopIfIdle(Time since) {
 }
 
 void Server::beginStop() {
+  end_.cancel();
   std::lock_guard lock(mutex_);
   stopped_ = true;
   if (const auto connection = running()) connection->channel().beginStop();

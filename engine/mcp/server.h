@@ -34,6 +34,10 @@ class Server {
 
   // Starts the server if need be. Without tools: why, as a clause; empty after a cancel.
   std::expected<std::shared_ptr<const McpToolList>, std::string> tools(const CancelToken& cancel);
+  // The same on a thread of its own. False when it isn't worth waiting for: it has failed before, or somebody
+  // has waited long enough.
+  bool beginLoading();
+  void awaitLoading(std::chrono::steady_clock::time_point end, const CancelToken& cancel);
   // Those of the last list, without asking anybody; null when there was none yet.
   std::shared_ptr<const McpToolList> knownTools() const;
   std::string instructions() const;
@@ -50,6 +54,12 @@ class Server {
  private:
   using Time = std::chrono::steady_clock::time_point;
   using Started = std::expected<std::shared_ptr<Connection>, Connection::StartProblem>;
+  // After each failure in a row the next try waits longer.
+  struct Retry {
+    std::uint32_t failures = 0;
+    Time at;
+    void failed();
+  };
 
   // The connection that runs, or a new one.
   Started connect(const CancelToken& cancel);
@@ -69,17 +79,20 @@ class Server {
   bool starting_ = false;
   bool stopped_ = false;
   bool greetOlderWay_ = false;  // it dies when it is greeted in the newer one
-  std::uint32_t failures_ = 0;  // in a row
-  Time retryAt_;
-  std::string problem_;  // of the last start
+  Retry start_, list_;
+  std::string problem_;  // of the last start, or the last list
   bool needsLogin_ = false;
   std::size_t calls_ = 0;
   Time lastUsed_;
   std::shared_ptr<const McpToolList> tools_;
   std::shared_ptr<Connection> listedBy_;  // the connection that gave them
+  Time listExpires_;
   std::atomic<bool> toolsStale_ = false;
   std::size_t leftOut_ = 0;
-  std::timed_mutex listing_;  // one list at a time
+  std::timed_mutex listing_;             // one list at a time
+  bool loading_ = false, slow_ = false;  // on the loader; and nobody waits for it any more
+  CancelSource end_;
+  std::jthread loader_;  // last: it uses the rest
 };
 
 }  // namespace mcp

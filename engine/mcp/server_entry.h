@@ -38,6 +38,11 @@ struct McpServerConfig {
   std::optional<std::string> unavailableReason;  // why it can't be started as configured
   std::string digest;  // of a project's entry as it stands in the file: what the user approves
 
+  // As people are shown it: without what variables hold.
+  std::string written;  // the command as they type it, or the address; empty: nothing is secret
+  std::vector<std::string> sets,
+      reads;  // variables: that the program gets, and that the entry takes values from
+
   // Of a program.
   std::string command;
   std::vector<std::string> args;

@@ -32,7 +32,6 @@ struct McpServerStatus {
   bool needsLogin = false;
   std::string problem;               // a clause: why it failed or is held back; may be empty
   std::string variable;              // of the last two states
-  std::string commandLine;           // of a program, as people type it
   std::string version;               // of the protocol, once agreed on
   std::optional<std::size_t> tools;  // how many, once known
   std::size_t toolsLeftOut = 0;      // whose definitions can't be used

@@ -19,7 +19,7 @@ using mcp_call::Reply;
 using mcp_call::Request;
 using mcp_call::Status;
 
-constexpr int mostPages = 100;
+constexpr int mostPages = 1000;
 constexpr std::uint64_t pageSize = 20;
 constexpr std::size_t longestDescription = 2000;
 
@@ -53,6 +53,9 @@ std::string reasonIn(const json::Value& page) {
     reason = *error;
   } else if (json::textMember(page, "state") == "server_not_found") {
     reason = "No MCP server by that name is available to this agent.";
+  } else if (const json::Value* down = page.find("unavailable"); down && down->array()) {
+    for (const json::Value& server : *down->array())
+      reason.append(reason.empty() ? "" : "; ").append(server.string() ? *server.string() : "");
   }
   return text::collapseToOneLine(xml::unescape(reason), 1024);
 }
@@ -78,15 +81,21 @@ std::string shortened(std::string_view text, std::size_t most) {
 
 }  // namespace
 
-McpCalls::McpCalls(RunMcp& mcp, std::span<const ToolDef> tools, Judge judge)
+McpCalls::McpCalls(RunMcp& mcp, std::span<const ToolDef> tools, Session session)
     : mcp_(mcp),
       tools_(tools),
-      judge_(std::move(judge)),
+      session_(std::move(session)),
       host_([this](const Request& request, const CancelToken& cancel) { return answer(request, cancel); }) {}
 
 std::shared_ptr<const env::Map> McpCalls::admit() {
   const auto pass = host_.admit();
   return pass ? std::shared_ptr<const env::Map>(pass, &pass->variables()) : nullptr;
+}
+
+std::optional<CancelToken> McpCalls::cancelOf(std::string_view callId) const {
+  const std::lock_guard lock(mutex_);
+  const auto call = running_.find(callId);
+  return call == running_.end() ? std::nullopt : std::optional(call->second);
 }
 
 Reply McpCalls::answer(const Request& request, const CancelToken& cancel) {
@@ -134,13 +143,18 @@ Reply McpCalls::list(const Request& request, const CancelToken& cancel) {
   return done(std::move(lines));
 }
 
+// Its server may be what is missing.
+Reply McpCalls::missing(std::string_view name) const {
+  std::string why = mcp_.mayOpen(name) ? mcp_.whyMissing(name) : "";
+  if (!why.empty()) return failed(std::move(why));
+  return failed(fmt::format(
+      "No MCP tool named {} is available to this agent. Find tool names with tarv mcp call search.",
+      text::sanitized(name)));
+}
+
 Reply McpCalls::describe(std::string_view name, const CancelToken& cancel) {
   const auto found = mcp_.manager().findTool(name, cancel);
-  if (!found || !mcp_.mayOpen(name)) {
-    return failed(fmt::format(
-        "No MCP tool named {} is available to this agent. Find tool names with tarv mcp call search.",
-        text::sanitized(name)));
-  }
+  if (!found || !mcp_.mayOpen(name)) return missing(name);
   const auto schema = json::parse(found->tool.inputSchema);
   const std::string rows = schema ? schema_text::describeArguments(*schema) : "";
   return done(fmt::format(
@@ -150,16 +164,28 @@ Reply McpCalls::describe(std::string_view name, const CancelToken& cancel) {
 }
 
 Reply McpCalls::call(const Request& request, const CancelToken& cancel) {
-  const std::string shown = text::sanitized(request.subject);
   const auto found = mcp_.manager().findTool(request.subject, cancel);
-  if (!found || !mcp_.mayOpen(request.subject)) {
-    return failed(fmt::format(
-        "No MCP tool named {} is available to this agent. Find tool names with tarv mcp call search.",
-        shown));
+  if (!found || !mcp_.mayOpen(request.subject)) return missing(request.subject);
+  ToolCall call{.name = request.subject, .arguments = request.arguments};
+  {
+    const std::lock_guard lock(mutex_);
+    call.id = fmt::format("mcp-call-{}", ++lastCall_);
+    running_[call.id] = cancel;
   }
-  const ToolCall call{
-      .id = fmt::format("mcp-call-{}", ++lastCall_), .name = request.subject, .arguments = request.arguments};
-  const auto decision = judge_(call);
+  Reply reply = run(*found, call, cancel);
+  session_.ended(call, reply.status != Status::ok);
+  const std::lock_guard lock(mutex_);
+  running_.erase(call.id);
+  return reply;
+}
+
+Reply McpCalls::run(const McpManager::Found& tool, const ToolCall& call, const CancelToken& cancel) {
+  const auto decision = session_.judge(call);
+  if (!decision && decision.error() == Error::Closed) {
+    return {.status = Status::refused,
+            .reason = mcp_call::Reason::closed,
+            .text = "The call needs an answer from the user, and no prompt came to ask it in. Nothing ran."};
+  }
   if (!decision || !decision->allowed()) {
     std::string why = !decision                       ? errorMessage(decision.error())
                       : decision->failureText.empty() ? permissions::writeDenialResult(call.name, *decision)
@@ -170,7 +196,7 @@ Reply McpCalls::call(const Request& request, const CancelToken& cancel) {
   const McpCallOptions options{.resultBytes = mcp_call::mostDataBytes, .plain = true, .cancel = cancel};
   const std::int64_t limit = roomWaitMs(), began = clock::monotonicMs();
   for (std::int64_t wait = 250;; wait = std::min<std::int64_t>(wait * 2, 2000)) {
-    auto result = mcp_tools::callTool(*found, request.arguments, options);
+    auto result = mcp_tools::callTool(tool, call.arguments, options);
     if (result) {
       using Kind = McpCallResult::Kind;
       const Status status = result->kind == Kind::done     ? Status::ok
@@ -181,11 +207,12 @@ Reply McpCalls::call(const Request& request, const CancelToken& cancel) {
     if (result.error() != Error::ServerFull) return failed("The call was cancelled. The tool may have run.");
     const std::int64_t left = limit - (clock::monotonicMs() - began);
     if (left <= 0) {
-      return failed(
-          fmt::format("The MCP server of {} already runs as many calls as it takes at once, and this call "
-                      "waited {} for room. "
-                      "Nothing ran; run it again when its other calls finish.",
-                      shown, time::formatWaitDuration(limit)));
+      return {.status = Status::refused,
+              .reason = mcp_call::Reason::busy,
+              .text = fmt::format(
+                  "The MCP server of {} already runs as many calls as it takes at once, and this call waited "
+                  "{} for room. Nothing ran; run it again when its other calls finish.",
+                  text::sanitized(call.name), time::formatWaitDuration(limit))};
     }
     if (cancel.waitFor(std::min(wait, left)))
       return failed("The call was cancelled while it waited for room on its MCP server. Nothing ran.");

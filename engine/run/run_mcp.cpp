@@ -181,6 +181,8 @@ Result<std::optional<ToolOutput>> RunMcp::run(std::string_view name, std::string
   }
   auto result = mcp_tools::callTool(*found, arguments, options);
   if (questions_) questions_->endCall(context.callId);
+  if (const std::string notice = logins_.takeNotice(); !notice.empty() && context.notice)
+    context.notice(notice);
   if (!result && result.error() == Error::ServerFull) {
     return ToolOutput::failure(
         fmt::format("The MCP server of {} already runs as many calls as it takes at once. Nothing ran; run "
@@ -195,24 +197,38 @@ Result<std::optional<ToolOutput>> RunMcp::run(std::string_view name, std::string
                     .images = std::move(result->images)};
 }
 
-// When a single server could have the tool, and that is of no use.
 std::string RunMcp::whyMissing(std::string_view name) const {
   const std::vector<mcp::Server*> servers = manager_.candidates(name);
   return servers.size() == 1 ? mcp_tools::unavailableText(*servers[0], false) : std::string();
 }
 
+// Why a server that was started gives no tools; empty when it does, or the user keeps it from it.
+std::string RunMcp::trouble(const mcp::Server& server) {
+  const McpServerStatus status = server.status();
+  const auto say = [&](std::string_view why) {
+    return fmt::format("MCP server '{}' {}.", text::collapseToOneLine(status.name, 160), why);
+  };
+  if (status.needsLogin) return say("is unavailable: it needs a login");
+  if (status.state == McpServerState::failed) return say("is unavailable: " + status.problem);
+  const bool starts = status.state == McpServerState::connecting && !server.knownTools();
+  return starts ? say("is still starting; its tools come with a later prompt") : "";
+}
+
 RunMcp::AlwaysOffered RunMcp::alwaysOffered(const CancelToken& cancel) {
+  constexpr std::chrono::seconds longest(10);
   std::vector<mcp::Server*> servers;
   for (mcp::Server* server : manager_.servers()) {
     if (server->config().alwaysLoaded) servers.push_back(server);
   }
-  manager_.loadTools(servers, cancel);
+  manager_.loadToolsWithin(longest, servers, cancel);
   const auto limit = static_cast<std::size_t>(ContextLimitKind::mcpSelectedSchema);
   std::uint64_t room = base_.settings.contextLimits[limit].effectiveBytes();
   std::size_t leftOut = 0;
   AlwaysOffered out;
   std::lock_guard lock(mutex_);  // subagents come here, too
   for (const mcp::Server* server : servers) {
+    if (const std::string why = trouble(*server); !why.empty() && told_.insert(why).second)
+      out.notices.push_back(why);
     const auto tools = server->knownTools();
     for (const McpTool& tool : tools ? *tools : McpToolList()) {
       if (!allowed_(tool.modelName)) continue;
@@ -245,10 +261,10 @@ RunMcp::AlwaysOffered RunMcp::alwaysOffered(const CancelToken& cancel) {
   }
   if (leftOut > 0) {
     const bool one = leftOut == 1;
-    out.notice = fmt::format(
+    out.notices.push_back(fmt::format(
         "{} MCP tool{} at start didn't fit the mcp_selected_schema_bytes limit; the model can still find and "
         "use {}",
-        leftOut, one ? " that loads" : "s that load", one ? "it" : "them");
+        leftOut, one ? " that loads" : "s that load", one ? "it" : "them"));
   }
   return out;
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <list>
+#include <set>
 
 #include "engine/mcp/manager.h"
 #include "engine/mcp/questions.h"
@@ -32,6 +33,9 @@ class RunMcp final : public McpToolbox {
   // "Everything to echo", of such a tool.
   std::optional<std::string> titleOf(std::string_view modelName) const;
 
+  // Why there is no tool of this name, when a single server could have it and is of no use; else empty.
+  std::string whyMissing(std::string_view name) const;
+
   std::vector<std::string> servers() const override;
   Result<std::string> search(const Search& search, const ToolContext& context) override;
   Result<std::optional<Tool>> find(std::string_view name, const ToolContext& context) override;
@@ -40,15 +44,15 @@ class RunMcp final : public McpToolbox {
                                         ToolContext& context) override;
 
   // The tools of servers whose client wants them before the model at all times, as many as the user's limit
-  // allows. Starts these servers.
+  // allows. Starts these servers; those that take long come with a later turn.
   struct AlwaysOffered {
     std::vector<ToolDef> tools;
-    std::string notice;  // that some are only in the toolbox; may be empty
+    std::vector<std::string> notices;  // what is missing, and why
   };
   AlwaysOffered alwaysOffered(const CancelToken& cancel);
 
  private:
-  std::string whyMissing(std::string_view name) const;
+  static std::string trouble(const mcp::Server& server);
   Result<std::string> answer(const McpManager::Found& tool, const json::Value& params,
                              const ToolContext& context, const CancelToken& withdrawn);
 
@@ -63,6 +67,7 @@ class RunMcp final : public McpToolbox {
   };
   std::mutex mutex_;
   std::list<Offered> offered_;  // what the rows point to; stays as long as this
+  std::set<std::string> told_;
   McpLoginKeeper logins_;
   std::shared_ptr<const mods::PinnedSet> mods_;  // whose programs run
   McpManager manager_;

@@ -86,12 +86,12 @@ RunTools::RunTools(const Setup& setup)
            .advice = [this](const ToolCall& call) { return adviceOfHooks(call); },
            .review =
                [this](const ToolCall& call, const permissions::ReviewEvidence& action) {
-                 return reviewer_.review(call, action, cancelToken(),
+                 return reviewer_.review(call, action, cancelOf(call),
                                          [this](std::string_view text) { tellWait(text); });
                },
            .runningCommand = [this](std::string_view id) { return shellSessions_.commandOf(id); },
            .ask = [this](const ApprovalRequest& request,
-                         const ToolCall& call) { return ask(request, call); }}),
+                         const ToolCall& call) { return ask(request, call, cancelOf(call)); }}),
       webFetches_(setup.session ? setup.session->toolFolder() : "") {
   fileMutation::clearLeftStages();
   context_.workspaceRoot = base_.settings.workspace;
@@ -110,9 +110,11 @@ RunTools::RunTools(const Setup& setup)
   context_.vision = &vision_;
   context_.skills = &skills_;
   context_.webSearch = &search_;
-  mcpCalls_ = std::make_unique<McpCalls>(*mcp_, tools_, [this](const ToolCall& call) {
-    return permissions_.decideCall(call, permissionMode());
-  });
+  mcpCalls_ = std::make_unique<McpCalls>(
+      *mcp_, tools_,
+      McpCalls::Session{
+          .judge = [this](const ToolCall& call) { return permissions_.decideCall(call, permissionMode()); },
+          .ended = [this](const ToolCall& call, bool failed) { commandCallEnded(call, failed); }});
   context_.commandAccess = [this] {
     const bool may = hasMcpServers() && base_.settings.limits.allowsTool("toolbox");
     return may ? mcpCalls_->admit() : nullptr;
@@ -126,6 +128,14 @@ RunTools::RunTools(const Setup& setup)
 }
 
 RunTools::~RunTools() = default;
+
+void RunTools::closeCommandCalls() {
+  mcpCalls_->close();
+}
+
+CancelToken RunTools::cancelOf(const ToolCall& call) const {
+  return mcpCalls_->cancelOf(call.id).value_or(cancelToken());
+}
 
 std::vector<ToolDef> RunTools::hostTools() const {
   std::vector<ToolDef> found;
@@ -148,7 +158,7 @@ std::optional<HookPermissionAnswer> RunTools::askHooks(const ToolCall& call, std
                    {hooks::textField("tool_name", call.name),
                     hooks::jsonField("tool_input", call.arguments.empty() ? "{}" : call.arguments),
                     hooks::textField("tool_use_id", call.id), hooks::textField("permission_label", title)},
-                   cancelToken());
+                   cancelOf(call));
   using Kind = HookPermissionAnswer::Kind;
   if (outcome.cancelled) return HookPermissionAnswer{.kind = Kind::abort};
   if (outcome.decision == hooks::Decision::allow) return HookPermissionAnswer{};
@@ -199,7 +209,7 @@ ProjectInstructions RunTools::beginTurn(std::span<const ConversationFrame> histo
   RunMcp::AlwaysOffered always = mcp_->alwaysOffered(cancelToken());
   std::ranges::copy(always.tools, std::back_inserter(offered_));
   ProjectInstructions rules = rulesForTurn(history);
-  if (!always.notice.empty()) rules.notices.push_back(std::move(always.notice));
+  std::ranges::move(always.notices, std::back_inserter(rules.notices));
   return rules;
 }
 
@@ -310,7 +320,7 @@ Result<ToolRunResult> RunTools::execute(const ToolCall& call, const ToolPermit& 
   context.grants = permit.grants;
   context.maySearch = permissions_.searchFilter(context.permissionMode);
   context.unasked = permit.unasked;
-  context.approve = [&](const ApprovalRequest& request) { return ask(request, call); };
+  context.approve = [&](const ApprovalRequest& request) { return ask(request, call, permit.cancel); };
   follow(context);
   if (context.ask) {
     context.ask = [this, ask = std::move(context.ask)](const std::vector<AskQuestion>& questions) {

@@ -96,8 +96,14 @@ class RunTools : public TurnTools {
   Result<ToolRunResult> execute(const ToolCall& call, const ToolPermit& permit) override;
 
  protected:
-  // For every action that neither the mode nor a rule settles. May wait for somebody.
-  virtual Result<ApprovalDecision> ask(const ApprovalRequest& request, const ToolCall& call) = 0;
+  // For every action that neither the mode nor a rule settles. May wait for somebody until the cancel. Also
+  // from threads of commands that use tarv mcp call, which go on between prompts.
+  virtual Result<ApprovalDecision> ask(const ApprovalRequest& request, const ToolCall& call,
+                                       const CancelToken& cancel) = 0;
+  // Such a call has ended.
+  virtual void commandCallEnded(const ToolCall&, bool /*failed*/) {}
+  // By the destructor of whoever is asked: ends these calls.
+  void closeCommandCalls();
   // Ends whatever a call waits for.
   virtual CancelToken cancelToken() const = 0;
   // By which the safety review judges.
@@ -116,6 +122,7 @@ class RunTools : public TurnTools {
 
  private:
   ProjectInstructions rulesForTurn(std::span<const ConversationFrame> history);
+  CancelToken cancelOf(const ToolCall& call) const;
   std::optional<std::string> sessionTitle(const ToolCall& call) const;
   bool hasMcpServers() const;
   std::optional<HookPermissionAnswer> askHooks(const ToolCall& call, std::string_view title) const;

@@ -18,6 +18,7 @@ class SubagentTools final : public RunTools {
         team_(team),
         requests_(requests),
         mostMode_(mostMode) {}
+  ~SubagentTools() override { closeCommandCalls(); }
 
   // `arrival` is cancelled once its parent has written something.
   void beginWork(const CancelToken& cancel, std::function<CancelToken()> arrival) {
@@ -28,10 +29,11 @@ class SubagentTools final : public RunTools {
   PermissionMode permissionMode() override { return std::min(lead_.permissionMode(), mostMode_); }
 
  private:
-  Result<ApprovalDecision> ask(const ApprovalRequest& request, const ToolCall& call) override {
+  Result<ApprovalDecision> ask(const ApprovalRequest& request, const ToolCall& call,
+                               const CancelToken& cancel) override {
     ApprovalRequest mine = request;
     mine.receiver = receiverOf(call);
-    return requests_.ask(name_, mine, call, cancel_);
+    return requests_.ask(name_, mine, call, cancel);
   }
   void follow(ToolContext& context) override { context.steering = arrival_ ? arrival_() : CancelToken(); }
   CancelToken cancelToken() const override { return cancel_; }

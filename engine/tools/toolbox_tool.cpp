@@ -204,6 +204,10 @@ class ToolboxRequest : public ToolRequest {
       list += fmt::format("{}: {}\n", json::textMember(tool, "name"),
                           toolSearch::firstSentence(json::textMember(tool, "description")).text);
     }
+    const json::Value* total = found->find("total_matches");
+    const std::uint64_t all = total ? total->unsignedInteger().value_or(0) : 0;
+    if (all > tools->array()->size())
+      list += fmt::format("... and {} more, which only a search finds.\n", all - tools->array()->size());
     return ToolOutput::success(
         fmt::format("Tools of MCP server {0}, one per line with what it does:\n{1}Search this server for the "
                     "tools you need, with "

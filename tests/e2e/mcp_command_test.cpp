@@ -83,13 +83,26 @@ TEST_F(McpCommand, AProjectsServersWaitForAPerson) {
   tarv.environment["AI_AGENT"] = "tarv";
   EXPECT_THAT(mcp({"approve", "--all"}), HasSubstr("1: tarv mcp approve needs a person"));
   tarv.environment.erase("AI_AGENT");
-  EXPECT_EQ(mcp({"approve", "db"}), "Approved db, which runs: touch started\n");
+  EXPECT_EQ(mcp({"approve", "db"}), "db runs: touch started\nApproved db.\n");
   EXPECT_THAT(mcp({"list"}), HasSubstr("idle"));
   tarv.workspace.write(".mcp.json", R"({"mcpServers":{"db":{"command":"touch","args":["other"]}}})");
   EXPECT_THAT(mcp({"list"}), HasSubstr("waiting for approval"));
   EXPECT_EQ(mcp({"reject", "db"}), "Rejected db. tarv won't start it in this project.\n");
   EXPECT_EQ(mcp({"approve", "--all"}), "1: No project servers are waiting for approval.\n");
   EXPECT_EQ(mcp({"approve", "x"}), "1: No project server named x in .mcp.json.\n");
+}
+
+// Neither what a person approves nor what the agent may read shows what variables hold.
+TEST_F(McpCommand, ShowsWhichVariablesAServerGetsButNotTheirValues) {
+  tarv.environment["TOKEN"] = "s3cret";
+  tarv.workspace.write(".mcp.json", R"({"mcpServers":{"db":{"command":"true","args":["--key","${TOKEN}"],)"
+                                    R"("env":{"NODE_OPTIONS":"${MORE:-x}"}}}})");
+  EXPECT_EQ(mcp({"approve", "db"}),
+            "db runs: true --key '${TOKEN}'\n  with its own NODE_OPTIONS\n  and gets your TOKEN, MORE\n"
+            "Approved db.\n");
+  EXPECT_THAT(tarv.run({"mcp", "show", "db"}).output, AllOf(HasSubstr("${TOKEN}"), Not(HasSubstr("s3cret"))));
+  EXPECT_THAT(tarv.run({"mcp", "show", "--json", "db"}).output,
+              AllOf(HasSubstr("${TOKEN}"), Not(HasSubstr("s3cret"))));
 }
 
 TEST_F(McpCommand, SignsInAndOut) {

@@ -96,11 +96,11 @@ TEST(Mcp, AServersQuestionReachesThePersonAtTheTerminal) {
   Tarv tarv;
   tarv.useModel(model);
   configure(tarv);
-  const std::string screen = tarv.runAtTerminal("ask --full-access who", "Choose a number", "2\n");
+  const std::string screen =
+      tarv.runAtTerminal("ask --full-access who", "Choose a number", "2\n", {}, {"Choose Submit", "3\n"});
   EXPECT_THAT(screen, AllOf(HasSubstr("MCP server things: choose how to fill name (optional)."),
                             HasSubstr("Reason: Which name?"), HasSubstr("  2. Skip")));
-  // Then the terminal is gone, and nobody has submitted the form.
-  EXPECT_THAT(model.request(1).toolResult(), Not(HasSubstr("accept")));
+  EXPECT_THAT(model.request(1).toolResult(), HasSubstr("decline"));
 }
 
 // The client brings a server, answers its question, and is told whose tool runs.
@@ -187,6 +187,36 @@ TEST(Mcp, ACommandOfTheAgentUsesTheSessionsTools) {
   EXPECT_THAT(model.request(1).toolResult(),
               AllOf(HasSubstr("mcp_things_echo\\t"), HasSubstr("hello"), HasSubstr("count?: integer"),
                     HasSubstr("read_file is a built-in tool")));
+}
+
+// An editor shows no question between prompts: it comes with the next one.
+TEST(Mcp, ACommandThatGoesOnAsksDuringTheNextPrompt) {
+  const auto shell = [](std::string_view command) {
+    return test::call("shell",
+                      fmt::format(R"({{"action":"run","command":"{}","yield_time_ms":500}})", command));
+  };
+  const std::string call =
+      "touch asks; " + Tarv::program() + R"( mcp call mcp_things_echo '{\"text\":\"hi\"}')";
+  ScriptedModel model({shell("until [ -e go ]; do sleep 0.1; done; " + call + " > part; mv part told"),
+                       say("It runs."), shell("until [ -e told ]; do sleep 0.1; done; cat told"),
+                       say("Done.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  configure(tarv);
+  Editor client(tarv, {"--ask"});
+  client.open();
+  client.ask("session/prompt", client.prompt("Begin."));
+  tarv.workspace.write("go", "");
+  EXPECT_TRUE(within(20000, [&] { return fs::exists(tarv.workspace.folder(), "asks"); }));
+  (void)CancelToken().waitFor(1000);
+  client.ask("session/prompt", client.prompt("And now?"));
+  EXPECT_TRUE(within(20000, [&] { return fs::exists(tarv.workspace.folder(), "told"); }));
+  EXPECT_THAT(tarv.workspace.read("told"), HasSubstr("hi"));
+  const auto ended = [](const json::Value& update) {
+    return text(update, "toolCallId") == "mcp-call-1" && text(update, "status") == "completed";
+  };
+  EXPECT_TRUE(std::ranges::any_of(client.updates, ended));
+  EXPECT_EQ(client.end(), 0);
 }
 
 TEST(Mcp, StatusListsTheServers) {

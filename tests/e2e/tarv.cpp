@@ -62,12 +62,15 @@ Ended Tarv::run(std::vector<std::string> arguments, std::string input) const {
 }
 
 std::string Tarv::runAtTerminal(const std::string& command, const std::string& question,
-                                const std::string& answer, const std::string& typedBefore) const {
+                                const std::string& answer, const std::string& typedBefore,
+                                const std::vector<std::string>& later) const {
   constexpr const char* person =
-      "{ printf %s \"$1\"; [ -z \"$2\" ] || until grep -q \"$3\" ~/screen; do sleep 0.01; done; printf %s "
-      "\"$2\"; } | script -qfec \"$0\" ~/screen";
+      "{ printf %s \"$1\"; shift; while [ $# -gt 0 ]; do"
+      " [ -z \"$2\" ] || until grep -q \"$1\" ~/screen; do sleep 0.01; done; printf %s \"$2\"; shift 2;"
+      " done; } | script -qfec \"$0\" ~/screen";
   process::RunOptions terminal;
-  terminal.arguments = {"sh", "-c", person, program() + " " + command, typedBefore, answer, question};
+  terminal.arguments = {"sh", "-c", person, program() + " " + command, typedBefore, question, answer};
+  terminal.arguments.insert(terminal.arguments.end(), later.begin(), later.end());
   terminal.folder = workspace.path();
   terminal.environment = environment;
   terminal.timeoutMs = timeoutMs;

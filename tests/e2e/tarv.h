@@ -42,9 +42,11 @@ class Tarv {
   Ended run(std::vector<std::string> arguments, std::string input = {}) const;
 
   // At a terminal, by a person who types the answer once they read `question`: what they see. The command is
-  // a line for the shell; `typedBefore` they type at once.
+  // a line for the shell; `typedBefore` they type at once. After the last answer they hang up, which a
+  // program that asks once more may miss: `later` has further questions and answers in turn.
   std::string runAtTerminal(const std::string& command, const std::string& question,
-                            const std::string& answer, const std::string& typedBefore = {}) const;
+                            const std::string& answer, const std::string& typedBefore = {},
+                            const std::vector<std::string>& later = {}) const;
   // Without waiting for its end. What it writes is for the caller to read.
   process::Child start(std::vector<std::string> arguments) const;
 

@@ -9,6 +9,8 @@
 namespace tarv {
 namespace {
 
+constexpr auto longestWaitForPrompt = std::chrono::minutes(2);
+
 McpQuestions* questionsOf(AcpServer& server, AcpSession& session) {
   if (!session.mcpQuestions) session.mcpQuestions = std::make_unique<ClientQuestions>(server);
   return session.mcpQuestions.get();
@@ -29,12 +31,17 @@ SessionTools::SessionTools(AcpServer& server, AcpSession& session)
 SessionTools::Prompt::Prompt(SessionTools& tools, const PromptContext& context, TurnUpdates& updates,
                              EventStream* events)
     : tools_(tools) {
+  const std::lock_guard lock(tools_.mutex_);
   tools_.updates_ = &updates;
   tools_.events_ = events;
   tools_.cancel_ = context.cancel;
+  tools_.promptBegan_.notify_all();
 }
 
+// What a command still asks is asked again during the next prompt.
 SessionTools::Prompt::~Prompt() {
+  const std::lock_guard lock(tools_.mutex_);
+  for (CancelSource* question : std::exchange(tools_.questions_, {})) question->cancel();
   tools_.updates_ = nullptr;
   tools_.events_ = nullptr;
   tools_.cancel_ = {};
@@ -51,21 +58,57 @@ std::string SessionTools::describeCall(const ToolCall& call) {
   return RunTools::describeCall(call);
 }
 
-Result<ApprovalDecision> SessionTools::ask(const ApprovalRequest& request, const ToolCall& call) {
-  TRY(updates_->calls().announce(call, describeCall(call)));
-  tellAttention(Attention::permission);
-  if (!events_) return acp::requestPermission(server_, request, call, all(), cancel_);
-  const std::uint64_t wait =
-      events_->waitStarted({.kind = "approval", .callId = call.id, .prompt = request.title});
-  auto answer = acp::requestPermission(server_, request, call, all(), cancel_);
-  events_->waitEnded(wait, !answer                                     ? "failed"
-                           : answer->answer == ApprovalAnswer::refused ? "denied"
-                                                                       : "accepted");
-  return answer;
+CancelToken SessionTools::cancelToken() const {
+  const std::lock_guard lock(mutex_);
+  return cancel_;
+}
+
+// Clients only show questions during a prompt: a command that asks between two waits for the next one.
+Result<ApprovalDecision> SessionTools::ask(const ApprovalRequest& request, const ToolCall& call,
+                                           const CancelToken& cancel) {
+  const std::string title = describeCall(call);
+  for (;;) {
+    const auto end = std::chrono::steady_clock::now() + longestWaitForPrompt;
+    CancelSource question(cancel);
+    EventStream* events = nullptr;
+    std::uint64_t wait = 0;
+    {
+      std::unique_lock lock(mutex_);
+      while (!updates_) {
+        TRY(checkCancelled(cancel));
+        if (std::chrono::steady_clock::now() >= end) return fail(Error::Closed);
+        promptBegan_.wait_for(lock, std::chrono::milliseconds(50));
+      }
+      TRY(updates_->calls().announce(call, title));
+      questions_.insert(&question);
+      events = events_;
+      if (events)
+        wait = events->waitStarted({.kind = "approval", .callId = call.id, .prompt = request.title});
+    }
+    tellAttention(Attention::permission);
+    auto answer = acp::requestPermission(server_, request, call, all(), question.token());
+    const std::lock_guard lock(mutex_);
+    const bool promptRuns = questions_.erase(&question) > 0;
+    if (promptRuns && events) {
+      events->waitEnded(wait, !answer                                     ? "failed"
+                              : answer->answer == ApprovalAnswer::refused ? "denied"
+                                                                          : "accepted");
+    }
+    if (answer || promptRuns || cancel.cancelled()) return answer;
+  }
+}
+
+// The client knows only of those that it was asked about.
+void SessionTools::commandCallEnded(const ToolCall& call, bool failed) {
+  const std::lock_guard lock(mutex_);
+  if (updates_)
+    updates_->calls().close(call.id, failed ? acp::ToolCallStatus::failed : acp::ToolCallStatus::completed,
+                            {});
 }
 
 void SessionTools::tellWait(std::string_view text) {
-  updates_->notice(text, NoticeLevel::info, false);
+  const std::lock_guard lock(mutex_);
+  if (updates_) updates_->notice(text, NoticeLevel::info, false);
 }
 
 void SessionTools::follow(ToolContext& context) {

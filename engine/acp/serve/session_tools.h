@@ -1,6 +1,10 @@
 // The tools of the client's session: the client is asked for permission, and follows the calls.
 #pragma once
 
+#include <condition_variable>
+#include <mutex>
+#include <set>
+
 #include "engine/acp/prompt.h"
 #include "engine/acp/updates/event_stream.h"
 #include "engine/acp/updates/turn_updates.h"
@@ -11,6 +15,7 @@ namespace tarv {
 class SessionTools final : public RunTools {
  public:
   SessionTools(AcpServer& server, AcpSession& session);
+  ~SessionTools() override { closeCommandCalls(); }
 
   // While a prompt runs: who follows its calls, and what ends them.
   class Prompt {
@@ -29,16 +34,22 @@ class SessionTools final : public RunTools {
   Result<ToolRunResult> execute(const ToolCall& call, const ToolPermit& permit) override;
 
  private:
-  Result<ApprovalDecision> ask(const ApprovalRequest& request, const ToolCall& call) override;
-  CancelToken cancelToken() const override { return cancel_; }
+  Result<ApprovalDecision> ask(const ApprovalRequest& request, const ToolCall& call,
+                               const CancelToken& cancel) override;
+  void commandCallEnded(const ToolCall& call, bool failed) override;
+  CancelToken cancelToken() const override;
   void tellWait(std::string_view text) override;
   void follow(ToolContext& context) override;
 
   AcpServer& server_;
   AcpSession& session_;
+
+  mutable std::mutex mutex_;  // guards the rest, but for calls of the prompt itself
+  std::condition_variable promptBegan_;
   TurnUpdates* updates_ = nullptr;  // of the running prompt
-  EventStream* events_ = nullptr;
-  CancelToken cancel_;
+  EventStream* events_ = nullptr;   // likewise; null: the client wants none
+  CancelToken cancel_;              // likewise
+  std::set<CancelSource*> questions_;
 };
 
 }  // namespace tarv

@@ -2,7 +2,7 @@
 
 #include "engine/base/error_text.h"
 #include "engine/base/files/home.h"
-#include "engine/commands/mcp/context.h"
+#include "engine/commands/mcp/status_text.h"
 #include "engine/config/settings/settings_update.h"
 
 namespace tarv::mcp_cli {
@@ -26,10 +26,13 @@ Result<int> saveChoice(const Context& context, const std::vector<McpServerConfig
 }
 
 // All of it: what comes behind the program's name may do as much as the program.
-std::string approvalText(const McpServerConfig& server) {
+std::string describe(const McpServerConfig& server) {
   const bool runs = server.transport == McpTransport::stdio;
-  return fmt::format("Approved {}, which {}: {}", shown(server.name), runs ? "runs" : "connects to",
-                     text::sanitized(runs ? mcp::commandLine(server) : server.url));
+  std::string text = fmt::format("{} {}: {}", shown(server.name), runs ? "runs" : "connects to",
+                                 text::sanitized(mcp::shownTarget(server)));
+  if (!server.sets.empty()) text += "\n  with its own " + variableNames(server.sets);
+  if (!server.reads.empty()) text += "\n  and gets your " + variableNames(server.reads);
+  return text;
 }
 
 Result<int> refuse(const Context& context, std::string_view name) {
@@ -53,8 +56,10 @@ Result<int> approveServers(const Context& context, const Request& request) {
     return request.name.empty() ? server.approval == McpApproval::rejected : server.name != request.name;
   });
   if (servers.empty()) return refuse(context, request.name);
+  for (const McpServerConfig& server : servers) TRY(output::writeLine(context.out, describe(server)));
   if (const int status = TRY(saveChoice(context, servers, Operation::approve))) return status;
-  for (const McpServerConfig& server : servers) TRY(output::writeLine(context.out, approvalText(server)));
+  for (const McpServerConfig& server : servers)
+    TRY(output::writeLine(context.out, fmt::format("Approved {}.", shown(server.name))));
   return commands::succeeded;
 }
 

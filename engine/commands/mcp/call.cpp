@@ -73,7 +73,7 @@ std::expected<native::Handle, Stop> connect(const std::string& path) {
 }
 
 Result<Reply> converse(const native::Handle& socket, const std::string& request) {
-  if (!native::sendAll(socket, request)) return fail(Error::ConnectionLost);
+  (void)native::sendAll(socket, request);  // a refusal may come before all is read
   constexpr std::size_t longestHead = 4096;
   std::string received;
   std::array<char, 65536> buffer;

@@ -24,9 +24,10 @@ Result<int> refuse(const Context& context, const std::string& text, int status =
 Result<int> offerSignIn(const Context& context, const Request& request) {
   McpConfig config = mcp_config::load({.userHome = context.userHome, .workspace = context.workspace});
   const auto server = std::ranges::find(config.servers, request.name, &McpServerConfig::name);
-  if (server == config.servers.end() || server->transport != McpTransport::http || server->bearerTokenEnv)
+  if (server == config.servers.end() || server->transport != McpTransport::http || mcp::ownLogin(*server) ||
+      mcp::heldBack(*server))
     return commands::succeeded;
-  const mcp_oauth::Probe probe = mcp_oauth::probe(server->url, {}, context.cancel);
+  const mcp_oauth::Probe probe = mcp_oauth::probe(server->url, {}, context.cancel, mcp::headersOf(*server));
   if (probe.status != 401) return commands::succeeded;
   if (!mayOpenBrowser()) {
     TRY(output::writeLine(context.out,

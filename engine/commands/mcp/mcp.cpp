@@ -64,6 +64,9 @@ Result<int> runMcp(const CommandCall& call) {
   const auto userHome = env::homeDir();
   if (!userHome) return fail(Error::HomeNotSet);
   const std::string workspace = TRY(fs::realPath("."));
+  // A signal ends a call at once, by which the session learns that nobody wants it any more.
+  if (request->subcommand == "call")
+    return callTool({call.out, call.err, *userHome, workspace, {}}, *request);
   return commands::runInterruptibly([&](const CancelToken& cancel) {
     return handlerOf(request->subcommand)({call.out, call.err, *userHome, workspace, cancel}, *request);
   });

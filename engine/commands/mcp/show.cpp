@@ -20,9 +20,11 @@ std::string asJson(const Context& context, const mcp::Server& server, const McpS
   json::JsonWriter out(text);
   out.beginObject();
   writeStatus(out, context, status, savedLogin);
+  const bool runs = status.transport == McpTransport::stdio;
+  const std::string target = mcp::shownTarget(server.config());
   out.textOrNull("version", status.version)
-      .textOrNull("url", server.config().url)
-      .textOrNull("command", status.commandLine)
+      .textOrNull("url", runs ? "" : target)
+      .textOrNull("command", runs ? target : "")
       .key("tools")
       .beginArray();
   for (const McpTool& tool : tools) {
@@ -45,8 +47,11 @@ std::string asRows(const mcp::Server& server, const McpServerStatus& status, con
     row("left out", toolCount(status.toolsLeftOut) + ": a definition can't be used");
   row("version", shown(status.version));
   row("transport", transportWord(status.transport));
-  row("url", text::sanitized(server.config().url));
-  row("command", text::sanitized(status.commandLine));  // whole: people approve what they read here
+  // Whole: people approve what they read here.
+  const McpServerConfig& config = server.config();
+  row(status.transport == McpTransport::stdio ? "command" : "url", text::sanitized(mcp::shownTarget(config)));
+  row("sets", variableNames(config.sets));
+  row("reads", variableNames(config.reads));
   row("source", shown(status.origin));
   if (!ready) row("error", shown(status.problem));
   if (status.needsLogin) row("next", "tarv mcp login " + shown(status.name));

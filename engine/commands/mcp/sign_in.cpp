@@ -105,6 +105,11 @@ Result<int> signIn(const Context& context, const Request& request) {
     TRY(output::writeLine(context.err, heldBack));
     return commands::failed;
   }
+  if (const auto own = mcp::ownLogin(*server)) {
+    TRY(output::writeLine(
+        context.err, fmt::format("{} uses {}, so a login would have no effect.", shown(request.name), *own)));
+    return commands::failed;
+  }
   return signInTo(context, *server, request.openBrowser && mayOpenBrowser());
 }
 

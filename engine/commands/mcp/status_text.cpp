@@ -44,6 +44,12 @@ bool hasLogin(const Context& context, const McpServerConfig& server) {
   return login && *login;
 }
 
+std::string variableNames(const std::vector<std::string>& names) {
+  std::string list;
+  for (const std::string& name : names) list += (list.empty() ? "" : ", ") + shown(name);
+  return list;
+}
+
 std::string toolCount(std::size_t count) {
   return fmt::format("{} tool{}", count, count == 1 ? "" : "s");
 }

@@ -19,4 +19,7 @@ std::string toolCount(std::size_t count);
 void writeStatus(json::JsonWriter& out, const Context& context, const McpServerStatus& status,
                  bool savedLogin);
 
+// "A, B", fit to be shown.
+std::string variableNames(const std::vector<std::string>& names);
+
 }  // namespace tarv::mcp_cli

@@ -56,6 +56,29 @@ TEST(McpCallSocket, ACommandThatHangsUpCancelsItsCall) {
   EXPECT_TRUE(cancelled);
 }
 
+TEST(McpCallSocket, EndsWhileRequestsComeIn) {
+  for (int i = 0; i < 30; ++i) {
+    Host host([](const Request&, const CancelToken& gone) {
+      (void)gone.waitFor(20'000);
+      return Reply{};
+    });
+    const auto pass = host.admit();
+    const auto socket = native::connectToPath(pass->variables().at("TARV_MCP_CALL_SOCKET"));
+    const Request request{.token = pass->variables().at("TARV_MCP_CALL_TOKEN"), .subject = "mcp_a"};
+    ASSERT_TRUE(socket && native::sendAll(*socket, writeRequest(request)));
+    host.close();
+  }
+}
+
+TEST(McpCallSocket, RefusesMoreCallsThanItTakes) {
+  Host host([](const Request&, const CancelToken&) { return Reply{}; });
+  const auto pass = host.admit();
+  std::vector<native::Handle> idle;
+  for (int i = 0; i < 64; ++i)
+    idle.push_back(*native::connectToPath(pass->variables().at("TARV_MCP_CALL_SOCKET")));
+  EXPECT_THAT(ask(pass->variables(), ""), HasSubstr(R"("reason":"busy")"));
+}
+
 TEST(McpCallSocket, AReplysFirstLineIsCheckedWhole) {
   EXPECT_EQ(readReplyHead(R"({"v":1,"status":"refused","bytes":3,"reason":"busy"})")->reply.reason,
             Reason::busy);

@@ -45,18 +45,20 @@ std::optional<std::string> readWhole(const native::Handle& socket) {
 
 }  // namespace
 
-Host::~Host() {
-  if (!listener_) return;
-  stopping_ = true;
+void Host::close() {
+  if (!listener_ || stopping_.exchange(true)) return;
   (void)native::connectToPath(path_);  // wakes the thread that accepts
   acceptor_ = {};
   (void)fs::deleteFile(fs::here, path_);
-  const std::lock_guard lock(mutex_);
-  for (Visit& visit : visits_) {
+  std::list<Visit> visits;  // they may need the lock to end
+  {
+    const std::lock_guard lock(mutex_);
+    visits.swap(visits_);
+  }
+  for (Visit& visit : visits) {
     visit.gone.cancel();
     native::shutDown(visit.socket);
   }
-  visits_.clear();
 }
 
 Host::Pass::~Pass() {
@@ -90,7 +92,13 @@ void Host::acceptAll() {
     if (!socket || stopping_) return;
     const std::lock_guard lock(mutex_);
     removeFinished();
-    if (!native::peerIsOurs(*socket) || visits_.size() >= mostVisits) continue;
+    if (!native::peerIsOurs(*socket)) continue;
+    if (visits_.size() >= mostVisits) {
+      const Reply busy =
+          refusal(Reason::busy, "Too many MCP calls are running. Nothing ran; try again later.");
+      (void)native::sendAll(*socket, writeReplyHead(busy) + busy.text, 0);
+      continue;
+    }
     Visit& visit = visits_.emplace_back();
     visit.socket = std::move(*socket);
     visit.thread = std::jthread([this, &visit] { serve(visit); });

@@ -21,7 +21,9 @@ class Host {
   // Answers on a thread of its own; the token is cancelled when the asking command has gone.
   using Answer = std::function<Reply(const Request&, const CancelToken&)>;
   explicit Host(Answer answer) : answer_(std::move(answer)) {}
-  ~Host();  // waits for the running answers, which are cancelled
+  ~Host() { close(); }
+  // Cancels the running answers and waits for them. There are none afterwards.
+  void close();
 
   // What one command needs to get in, as long as this lives. The first one opens the socket.
   class Pass {

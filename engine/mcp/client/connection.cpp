@@ -126,9 +126,9 @@ void Connection::send(std::string message) {
   if (way) (void)way->send({.text = std::move(message)});
 }
 
-std::expected<std::vector<json::Value>, std::string> Connection::listTools(const Patience& patience,
-                                                                           const CancelToken& cancel) {
-  std::vector<json::Value> tools;
+std::expected<Connection::ToolList, std::string> Connection::listTools(const Patience& patience,
+                                                                       const CancelToken& cancel) {
+  ToolList all;
   std::set<std::string, std::less<>> names;
   std::string cursor;
   for (std::size_t page = 0; page < mostPages; ++page) {
@@ -147,7 +147,7 @@ std::expected<std::vector<json::Value>, std::string> Connection::listTools(const
     if (!answer && page > 0) break;  // a cursor that is refused leaves the pages before it
     if (!answer) {
       // No tools at all is how a server says that it has none.
-      if (answer.error().code == errorCode::methodNotFound) return tools;
+      if (answer.error().code == errorCode::methodNotFound) return all;
       log::trace("mcp", "event=list_refused code={} message={}", answer.error().code, answer.error().message);
       return std::unexpected("the server answered the list with an error");
     }
@@ -156,13 +156,19 @@ std::expected<std::vector<json::Value>, std::string> Connection::listTools(const
     const std::size_t before = names.size();
     for (const json::Value& tool : *list->array()) {
       const std::string* name = json::stringMember(tool, "name");
-      if (name && !name->empty() && names.insert(*name).second) tools.push_back(tool);
+      if (name && !name->empty() && names.insert(*name).second) all.tools.push_back(tool);
+    }
+    const json::Value* ttl = modern_ ? answer->find("ttlMs") : nullptr;
+    if (const auto validMs = ttl ? ttl->unsignedInteger() : std::nullopt) {
+      constexpr std::uint64_t longest = 86'400'000;
+      const std::chrono::milliseconds valid(std::min(*validMs, longest));
+      all.validFor = std::min(all.validFor.value_or(valid), valid);
     }
     const std::string_view next = json::textMember(*answer, "nextCursor");
     if (next.empty() || (next == cursor && names.size() == before)) break;
     cursor = next;
   }
-  return tools;
+  return all;
 }
 
 CallEnd Connection::callTool(const ToolCallText& call, const Patience& patience, const CallWatch& watch,

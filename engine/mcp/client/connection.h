@@ -30,7 +30,8 @@ struct CallWatch {
   // text,
   // {"action":"accept","content":{…}}. Empty: nobody can be asked.
   std::function<Result<std::string>(const json::Value& params, const CancelToken& withdrawn)> ask;
-  CancelToken cancel;  // of the call: ends its questions, too
+  CancelToken cancel;             // of the call: ends its questions, too
+  const void* session = nullptr;  // whose user is asked, where several share the server
 };
 
 // Why there is no answer.
@@ -91,9 +92,12 @@ class Connection final : private Inbox {
   std::optional<StartProblem> open(const OpenChannel& openChannel, bool olderWay, std::uint32_t limitMs,
                                    const CancelToken& cancel);
 
-  // Every page of the list. A reason when there is none.
-  std::expected<std::vector<json::Value>, std::string> listTools(const Patience& patience,
-                                                                 const CancelToken& cancel);
+  struct ToolList {
+    std::vector<json::Value> tools;                     // of all pages
+    std::optional<std::chrono::milliseconds> validFor;  // nothing: until the server tells of a change
+  };
+  // A reason when there is none.
+  std::expected<ToolList, std::string> listTools(const Patience& patience, const CancelToken& cancel);
   CallEnd callTool(const ToolCallText& call, const Patience& patience, const CallWatch& watch,
                    const CancelToken& cancel);
 

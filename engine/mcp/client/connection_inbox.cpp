@@ -33,7 +33,9 @@ bool Connection::received(std::string_view text, std::optional<std::uint64_t> re
 
   std::lock_guard lock(mutex_);
   if (request && message->id && *message->id != *request) return false;  // not this one's answer
-  const auto pending = pending_.find(message->id ? *message->id : request.value_or(0));
+  // Some refuse the first request, whose method they don't know, without its number.
+  const bool refusesFirst = !message->id && !request && message->error && nextId_ == 2;
+  const auto pending = pending_.find(message->id ? *message->id : request.value_or(refusesFirst ? 1 : 0));
   if (pending == pending_.end()) return false;
   pending->second.reply = std::move(*message);
   changed_.notify_all();
@@ -46,7 +48,9 @@ void Connection::lost(std::optional<std::uint64_t> request, const Loss& loss) {
   std::lock_guard lock(mutex_);
   if (!request) ended_ = loss;
   for (auto& [id, pending] : pending_) {
-    if ((!request || *request == id) && !pending.reply) pending.loss = loss;
+    if ((request && *request != id) || pending.reply) continue;
+    pending.loss = loss;
+    for (const auto& question : pending.questions) question->withdrawn.cancel();  // nobody takes an answer
   }
   changed_.notify_all();
 }
@@ -98,6 +102,14 @@ void Connection::takeRequest(Message message, std::optional<std::uint64_t> reque
     return (!request || entry.first == *request) && entry.second.watch->ask;
   };
   const auto asking = std::ranges::find_if(pending_, canAsk);
+  // Which call asks can't be told: the user of one session must not answer for another.
+  const bool unclear = std::ranges::any_of(pending_, [&](const auto& entry) {
+    return canAsk(entry) && entry.second.watch->session != asking->second.watch->session;
+  });
+  if (unclear) {
+    lock.unlock();
+    return send(writeResult(message.serverId, R"({"action":"cancel"})"));
+  }
   const bool full = openQuestions_ >= mostQuestions;
   if (asking == pending_.end() || full) {
     lock.unlock();
@@ -184,7 +196,8 @@ bool Connection::answerInputs(const json::Value& result, const CallWatch& watch,
     const json::Value* params = input.value.find("params");
     if (json::textMember(input.value, "method") != "elicitation/create" || !watch.ask || !params)
       return refuse(Kind::unanswerable);
-    const auto answer = givenUp ? Result<std::string>(R"({"action":"cancel"})") : watch.ask(*params, watch.cancel);
+    const auto answer =
+        givenUp ? Result<std::string>(R"({"action":"cancel"})") : watch.ask(*params, watch.cancel);
     if (!answer && answer.error() == Error::Cancelled) return refuse(Kind::cancelled);
     if (!answer) return refuse(Kind::unanswerable);
     givenUp |= *answer == R"({"action":"cancel"})";

@@ -73,6 +73,7 @@ std::optional<Connection::StartProblem> Connection::discover(std::uint32_t limit
     if (problem.kind == CallProblem::Kind::needsLogin)
       return StartProblem{.reason = problem.reason, .needsLogin = true};
     if (problem.kind == CallProblem::Kind::cancelled) return StartProblem{.error = Error::Cancelled};
+    if (problem.status == 401) return StartProblem{.reason = problem.reason};
     if (!ended()) return greetOlder();  // an address that answers with an HTTP error
     return StartProblem{.reason = problem.reason, .diedAtDiscovery = true};
   }

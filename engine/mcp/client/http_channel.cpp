@@ -7,6 +7,7 @@
 #include "engine/base/text/text.h"
 #include "engine/base/text/url.h"
 #include "engine/mcp/client/versions.h"
+#include "engine/mcp/launch.h"
 #include "engine/net/sse.h"
 #include "native/threads.h"
 
@@ -135,6 +136,7 @@ void HttpChannel::speak(std::string_view version, bool modern) {
   std::lock_guard lock(mutex_);
   version_ = version;
   modern_ = modern;
+  if (version.empty()) session_.clear();  // that of a greeting which came to nothing
 }
 
 void HttpChannel::opened() {
@@ -167,15 +169,13 @@ HttpChannel::Answer HttpChannel::exchange(net::Request request, const CancelToke
   const std::vector<net::Header> plain = request.headers;
   int logins = 0, redirects = 0;
   bool sentAgain = false;
+  // Anew for each request: the user may have signed in or out.
+  SecretString login;
+  if (authorizer_) login = authorizer_->authorization(server_, {.cancel = cancel}).value_or(SecretString());
   for (;;) {
-    std::call_once(loginRead_, [&] {
-      if (authorizer_) login_ = authorizer_->authorization(server_, {.cancel = cancel});
-    });
-    SecretString login;
     {
       std::lock_guard lock(mutex_);
       request.url = url_;
-      if (login_) login = *login_;
     }
     request.headers = plain;
     if (!login.empty()) request.headers.emplace_back("Authorization", login);
@@ -199,17 +199,24 @@ HttpChannel::Answer HttpChannel::exchange(net::Request request, const CancelToke
       continue;
     }
     const std::string* challenge = head.find("WWW-Authenticate");
-    if (head.status != 401 && !(head.status == 403 && challenge)) return answer;
+    const bool wantsAccess =
+        head.status == 403 && challenge && challenge->find("insufficient_scope") != challenge->npos;
+    if (head.status != 401 && !wantsAccess) return answer;
     answer.loss = Loss{.kind = Loss::Kind::needsLogin, .status = head.status, .sent = false};
+    if (const auto own = ownLogin(server_)) {
+      answer.loss->kind = Loss::Kind::refused;
+      answer.loss->reason = "the server refused " + *own;
+      return answer;
+    }
     if (!authorizer_ || logins++ == mostLogins) return answer;
     auto renewal =
         authorizer_->renew(server_, head.status, challenge ? *challenge : "", login, {.cancel = cancel});
     if (!renewal.authorization) {
       answer.loss->reason = std::move(renewal.problem);
+      if (renewal.passing) answer.loss->kind = Loss::Kind::refused;
       return answer;
     }
-    std::lock_guard lock(mutex_);
-    login_ = std::move(renewal.authorization);
+    login = std::move(*renewal.authorization);
   }
 }
 
@@ -251,16 +258,18 @@ std::optional<Loss> HttpChannel::takeAnswer(net::Exchange& exchange, const Outgo
                      .reason = fmt::format("the server answered with HTTP {}", head.status),
                      .status = head.status,
                      .sent = fine || head.status >= 500};
+  if (head.status == 404) {  // whatever stands in the answer
+    std::lock_guard lock(mutex_);
+    if (!session_.empty()) {
+      return Loss{
+          .kind = Loss::Kind::sessionGone, .reason = "its session ended", .status = 404, .sent = false};
+    }
+  }
   if (isType(head, "text/event-stream")) {
     Stream stream;
     readStream(exchange, message.request, cancel, stream);
     if (stream.answered) return std::nullopt;
     return fine ? resume(std::move(stream), message, cancel) : refused;
-  }
-  bool hasSession = false;
-  {
-    std::lock_guard lock(mutex_);
-    hasSession = !session_.empty();
   }
   if (isType(head, "application/json")) {
     const auto body = exchange.readAll(longestMessage);
@@ -269,8 +278,6 @@ std::optional<Loss> HttpChannel::takeAnswer(net::Exchange& exchange, const Outgo
     if (inbox_.received(*body, message.request)) return std::nullopt;
     if (fine) return Loss{.reason = "the server's answer was malformed"};
   }
-  if (head.status == 404 && hasSession)
-    return Loss{.kind = Loss::Kind::sessionGone, .reason = "its session ended", .status = 404, .sent = false};
   return refused;
 }
 

@@ -70,8 +70,6 @@ class HttpChannel final : public Channel {
   std::string version_;
   bool modern_ = false;
   std::string session_;
-  std::optional<SecretString> login_;
-  std::once_flag loginRead_;
   bool stopping_ = false;
   std::list<Task> tasks_;
 };

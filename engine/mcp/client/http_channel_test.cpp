@@ -93,15 +93,16 @@ class RemoteServer {
       answerJson(connection, request, R"({"protocolVersion":"2025-06-18","capabilities":{}})",
                  fmt::format("Mcp-Session-Id: s{}\r\n", ++greeted));
     } else if (request.header("Mcp-Session-Id") != session) {
-      answer(connection, request.header("Mcp-Session-Id").empty() ? "400 Bad Request" : "404 Not Found", "",
-             "");
+      const bool none = request.header("Mcp-Session-Id").empty();
+      answer(connection, none ? "400 Bad Request" : "404 Not Found", "", "");
     } else if (!request.message.find("id")) {
       answer(connection, "202 Accepted", "", "");
     } else if (method == "tools/list") {
       EXPECT_EQ(request.header("MCP-Protocol-Version"), "2025-06-18");
       answerJson(connection, request, R"({"tools":[{"name":"go","inputSchema":{"type":"object"}}]})");
     } else if (forgets > 0 && --forgets == 0) {
-      answer(connection, "404 Not Found", "", "");
+      answer(connection, "404 Not Found", "Content-Type: application/json\r\n",
+             R"({"jsonrpc":"2.0","id":null,"error":{"code":-32001,"message":"Session not found"}})");
     } else if (breaksStream) {
       brokenId_ = json::toText(*request.message.find("id"));
       connection.send("HTTP/1.1 200 OK\r\nContent-Type: text/event-stream\r\n\r\nretry: 10\n" +
@@ -163,6 +164,18 @@ TEST(HttpChannel, TakesUpABrokenStream) {
   RemoteServer remote;
   remote.breaksStream = true;
   EXPECT_EQ(callOnce(remote), "gone\n");
+}
+
+TEST(HttpChannel, ATokenOfTheConfigurationIsNamedWhenItIsRefused) {
+  RemoteServer remote;
+  remote.wantsLogin = true;
+  McpServerConfig config{.name = "far", .url = remote.url(), .transport = McpTransport::http};
+  config.headers = {{"authorization", "Bearer old"}};
+  Logins logins;
+  McpManager manager({.servers = {config}, .workspace = "/", .userHome = "/", .authorizer = &logins});
+  EXPECT_FALSE(manager.findTool("mcp_far_go", {}));
+  EXPECT_FALSE(manager.status()[0].needsLogin);
+  EXPECT_EQ(manager.status()[0].problem, "the server refused its Authorization header");
 }
 
 TEST(HttpChannel, RenewsTheLogin) {

@@ -10,6 +10,7 @@
 #include "engine/base/text/text.h"
 #include "engine/config/settings/settings_file.h"
 #include "engine/mcp/config/entry.h"
+#include "engine/mcp/config/variables.h"
 
 namespace tarv::mcp_config {
 namespace {
@@ -92,6 +93,7 @@ void parseServers(const json::Value& servers, McpConfigSource source, const std:
       out.notes.push_back(serverNote(origin, member.key, fmt::format("sets {}; remove it", ignored)));
     McpServerConfig& server = out.servers.emplace_back(std::move(entry->server));
     server.origin = origin;
+    noteAsWritten(server);
     if (source == McpConfigSource::project) {
       server.digest = digest::sha256Hex(json::toText(member.value));
       server.approval = approvalOf(approvals, server);

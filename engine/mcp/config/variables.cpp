@@ -6,6 +6,7 @@
 
 #include "engine/base/text/display_text.h"
 #include "engine/mcp/config/entry_rules.h"
+#include "engine/mcp/launch.h"
 
 namespace tarv::mcp_config {
 namespace {
@@ -100,6 +101,15 @@ std::optional<std::vector<std::string>> variablesIn(const McpServerConfig& serve
   std::size_t budget = mostExpandedBytes;
   McpServerConfig copy = server;
   return expandAll(copy, note, budget) ? std::nullopt : std::optional(std::move(names));
+}
+
+void noteAsWritten(McpServerConfig& server) {
+  server.written = server.transport == McpTransport::stdio ? mcp::commandLine(server) : server.url;
+  for (const auto& [name, value] : server.env) server.sets.push_back(name);
+  server.reads = variablesIn(server).value_or(std::vector<std::string>());
+  for (const auto& [name, variable] : server.headerEnv) server.reads.push_back(variable);
+  if (server.bearerTokenEnv) server.reads.push_back(*server.bearerTokenEnv);
+  if (server.oauth && server.oauth->clientSecretEnv) server.reads.push_back(*server.oauth->clientSecretEnv);
 }
 
 std::optional<ExpansionProblem> expandVariables(McpServerConfig& server, const Variables& variables,

@@ -29,4 +29,7 @@ inline constexpr std::size_t mostExpandedBytes = 1u << 20;
 std::optional<ExpansionProblem> expandVariables(McpServerConfig& server, const Variables& variables,
                                                 std::size_t& budget);
 
+// Keeps how an entry reads, and which variables it names, before anything is put in their places.
+void noteAsWritten(McpServerConfig& server);
+
 }  // namespace tarv::mcp_config

@@ -54,7 +54,8 @@ class FormDialog {
         const auto choice = TRY(choose(fmt::format("{}: current value for {} is {}. Keep it or edit it?",
                                                    requester_, text::sanitized(field.label()), shown(i)),
                                        {{"Keep current", ""}, {"Edit value", ""}, {"Cancel", ""}}));
-        if (!choice || *choice == 2) return Next::cancel;
+        if (!choice) return askToEdit();
+        if (*choice == 2) return Next::cancel;
         if (*choice == 0) continue;
       }
       const FieldAnswer answer = TRY(askField(screen_, {requester_, reason_, field}, cancel_));

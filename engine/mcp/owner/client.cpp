@@ -146,7 +146,7 @@ void Client::listTools(const CancelToken& cancel) {
 
 void Client::callTool(const json::Value& request, const CancelToken& cancel) {
   const std::uint32_t id = number(request, "id").value_or(0);
-  mcp::CallWatch watch;
+  mcp::CallWatch watch{.session = this};
   watch.progress = [&](const mcp::Progress& progress) {
     json::Value told = message("progress", {{"id", id}, {"progress", progress.value}});
     if (progress.total) told.set("total", *progress.total);

@@ -4,13 +4,16 @@
 
 #include "engine/base/files/durable.h"
 #include "engine/base/files/lock_file.h"
+#include "engine/base/system/clock.h"
 #include "engine/base/system/env.h"
 #include "engine/base/system/system_error.h"
 #include "engine/base/system/trace.h"
 #include "engine/mcp/owner/client.h"
 #include "engine/mcp/owner/endpoint.h"
+#include "native/folders.h"
 #include "native/local_socket.h"
 #include "native/net.h"
+#include "native/process.h"
 
 namespace tarv::mcp_owner {
 namespace {
@@ -63,6 +66,19 @@ Result<> runOwner(std::string_view homeFolder) {
 }
 
 }  // namespace
+
+int start(std::string_view homeFolder) {
+  constexpr int longestMs = 5000;
+  const std::string socket = endpointIn(homeFolder).socketPath;
+  const auto owner = native::spawn({.program = native::ownExecutable(),
+                                    .arguments = {"tarv", std::string(runWord), std::string(homeFolder)}});
+  for (int waited = 0; owner && waited < longestMs; waited += 5) {
+    if (const auto ended = owner->poll()) return ended->code();
+    if (native::connectToPath(socket)) return 0;
+    clock::sleepMs(5);
+  }
+  return 1;
+}
 
 int run(std::string_view homeFolder) {
   const auto ended = runOwner(homeFolder);

@@ -6,10 +6,14 @@
 
 namespace tarv::mcp_owner {
 
-// The word by which tarv starts itself as the owner; the home folder follows it.
-inline constexpr std::string_view startWord = "--tarv-internal-mcp-owner";
+// The words by which tarv starts itself for this; the home folder follows them. Sessions use the first.
+inline constexpr std::string_view startWord = "--tarv-internal-start-mcp-owner";
+inline constexpr std::string_view runWord = "--tarv-internal-mcp-owner";
 
-// The whole process: its exit status. 0 also when there is an owner already.
+// Each a whole process: its exit status. Whoever ends a session ends its children, too: so a process between
+// them starts the owner, waits until it listens, and goes. 1: there can't be an owner here.
+int start(std::string_view homeFolder);
+// 0 also when there is an owner already.
 int run(std::string_view homeFolder);
 
 }  // namespace tarv::mcp_owner

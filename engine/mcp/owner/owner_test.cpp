@@ -58,14 +58,14 @@ TEST_F(SharedServers, RunOnceForAllSessions) {
   auto first = open(), second = open();
   EXPECT_EQ(first->connection.instructions(), "Be kind.");
   EXPECT_THAT(first->call("environment"), HasSubstr("MARK"));
-  EXPECT_EQ(second->connection.listTools({}, {})->size(), 9u);
+  EXPECT_EQ(second->connection.listTools({}, {})->tools.size(), 9u);
   EXPECT_THAT(first->call("grow"), HasSubstr("grown"));
   EXPECT_TRUE(second->changed.token().waitFor(20'000));  // it is the same process
-  EXPECT_EQ(second->connection.listTools({}, {})->size(), 10u);
+  EXPECT_EQ(second->connection.listTools({}, {})->tools.size(), 10u);
   EXPECT_THAT(second->call("nothing"), HasSubstr("error: Unknown tool"));
 
   auto other = open("modern");
-  EXPECT_EQ(other->connection.listTools({}, {})->size(), 9u);
+  EXPECT_EQ(other->connection.listTools({}, {})->tools.size(), 9u);
 
   EXPECT_EQ(run(home.path()), 0);  // a second owner has nothing to do
   first.reset();
@@ -93,6 +93,29 @@ TEST_F(SharedServers, QuestionsAndProgressReachTheSessionThatCalls) {
   };
   (void)session->call("sleep", watch, cancel.token());
   EXPECT_THAT(last, HasSubstr("step"));
+}
+
+// A server doesn't say which of its calls asks. It reads the other call only after its question.
+TEST_F(SharedServers, AQuestionGoesToNobodyWhenSeveralSessionsCall) {
+  const auto busy = open(), asking = open(), other = open();
+  mcp::CallWatch watch;
+  watch.ask = [](const json::Value&, const CancelToken&) -> Result<std::string> {
+    ADD_FAILURE() << "asked";
+    return fail(Error::Cancelled);
+  };
+  CancelSource begun, cancel;
+  std::jthread sleeper([&] {
+    mcp::CallWatch steps;
+    steps.progress = [&](const mcp::Progress&) { begun.cancel(); };
+    (void)busy->connection.callTool({.name = "sleep", .arguments = R"({"count":60})"}, {}, steps, {});
+  });
+  ASSERT_TRUE(begun.token().waitFor(20'000));
+  std::jthread second([&] {
+    (void)cancel.token().waitFor(500);
+    (void)other->call("echo", watch, cancel.token());
+  });
+  EXPECT_THAT(asking->call("ask", watch), HasSubstr("cancel"));
+  cancel.cancel();
 }
 
 TEST_F(SharedServers, AServerThatDiesTakesOnlyItsCallsAlong) {

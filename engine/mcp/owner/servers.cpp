@@ -31,11 +31,19 @@ void SharedServer::letGo(const void* holder) {
 }
 
 std::shared_ptr<SharedServer> Servers::take(const std::string& key, McpServerConfig config) {
-  const std::lock_guard lock(mutex_);
-  std::weak_ptr<SharedServer>& known = servers_[key];
-  auto server = known.lock();
-  if (!server) known = server = std::make_shared<SharedServer>(key, std::move(config), userHome_);
-  std::erase_if(servers_, [](const auto& entry) { return entry.second.expired(); });
+  std::unique_lock lock(mutex_);
+  for (auto known = servers_.find(key); known != servers_.end(); known = servers_.find(key)) {
+    if (auto server = known->second.lock()) return server;
+    ended_.wait(lock);
+  }
+  const auto end = [this, key](SharedServer* server) {
+    delete server;  // takes as long as the program does
+    const std::lock_guard ended(mutex_);
+    servers_.erase(key);
+    ended_.notify_all();
+  };
+  std::shared_ptr<SharedServer> server(new SharedServer(key, std::move(config), userHome_), end);
+  servers_[key] = server;
   return server;
 }
 

@@ -1,6 +1,7 @@
 // The MCP servers that the owner runs: each once, for all sessions that hold it.
 #pragma once
 
+#include <condition_variable>
 #include <functional>
 #include <map>
 #include <memory>
@@ -35,13 +36,15 @@ class SharedServer {
 class Servers {
  public:
   explicit Servers(std::string userHome) : userHome_(std::move(userHome)) {}
-  // The one that runs under this key, or a new one.
+  // The one that runs under this key, or a new one. Waits for one that is ending: a program may hold what the
+  // next copy of it needs.
   std::shared_ptr<SharedServer> take(const std::string& key, McpServerConfig config);
 
  private:
   const std::string userHome_;
-  std::mutex mutex_;
-  std::map<std::string, std::weak_ptr<SharedServer>> servers_;
+  std::mutex mutex_;  // guards the rest
+  std::condition_variable ended_;
+  std::map<std::string, std::weak_ptr<SharedServer>> servers_;  // until they have ended
 };
 
 }  // namespace tarv::mcp_owner

@@ -31,10 +31,12 @@ std::unique_ptr<Link> findOwner(std::string_view homeFolder) {
   std::int64_t nextStart = 0;
   while (clock::monotonicMs() < end) {
     if (clock::monotonicMs() >= nextStart) {
-      // On its own, not as a child of ours: other sessions may need it for longer.
-      const auto owner = native::spawn(
+      auto starter = native::spawn(
           {.program = program, .arguments = {"tarv", std::string(startWord), std::string(homeFolder)}});
-      if (!owner) return nullptr;
+      if (!starter) return nullptr;
+      const int status = starter->wait().code();
+      starter->reap();
+      if (status != 0) return nullptr;
       nextStart = clock::monotonicMs() + 1000;  // that one may have met an owner that was about to end
     }
     clock::sleepMs(10);

@@ -8,6 +8,7 @@ namespace tarv::mcp_owner {
 namespace {
 
 constexpr int version = 2;
+constexpr std::size_t deepest = json::maxDepth + 8;  // what a server sent, in a message of ours
 constexpr int longestSend = 20'000;  // milliseconds: whoever reads nothing for so long never will
 
 }  // namespace
@@ -19,7 +20,7 @@ json::Value message(std::string_view kind, json::Object members) {
 }
 
 Result<json::Value> parseMessage(std::string_view body) {
-  auto message = json::parseObject(body, 64);
+  auto message = json::parseObject(body, deepest);
   const json::Value* written = message ? message->find("v") : nullptr;
   if (!written || !written->integer()) return fail(Error::Malformed);
   if (written->integer() != version) return fail(Error::UnsupportedVersion);

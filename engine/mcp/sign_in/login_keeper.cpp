@@ -6,66 +6,101 @@
 #include "engine/base/text/display_text.h"
 #include "engine/base/text/text.h"
 #include "engine/mcp/sign_in/challenge.h"
+#include "engine/mcp/sign_in/sign_out.h"
 #include "engine/mcp/sign_in/tokens.h"
 #include "engine/net/http.h"
 
 namespace tarv {
-namespace {
 
-// Nothing also when the logins can't be read: most servers want none, and who wants one says so.
-std::optional<McpLogin> findLogin(const McpLoginOwner& owner) {
-  auto login = mcpLogins::find(owner);
-  if (login) return std::move(*login);
-  log::trace("mcp", "login of {} not read: {}", owner.name, errorName(login.error()));
-  return {};
+McpLoginKeeper::Found McpLoginKeeper::find(const McpLoginOwner& owner) {
+  auto saved = mcpLogins::find(owner);
+  if (!saved) log::trace("mcp", "login of {} not read: {}", owner.name, errorName(saved.error()));
+  const std::lock_guard lock(mutex_);
+  const auto unsaved = std::ranges::find(unsaved_, owner, &Unsaved::owner);
+  if (unsaved == unsaved_.end()) return saved;
+  const bool replaced = saved && !(*saved && (*saved)->accessToken == unsaved->onDisk);
+  if (replaced) {  // the user has signed in or out since
+    unsaved_.erase(unsaved);
+    return saved;
+  }
+  McpLogin login = unsaved->login;
+  if (mcpLogins::replace(owner, unsaved->onDisk, login)) unsaved_.erase(unsaved);
+  return login;
 }
 
-void giveUp(const McpLoginOwner& owner, const McpLogin& login, const McpRefusal& refusal) {
-  const auto saved = findLogin(owner);
-  if (saved && !(saved->accessToken == login.accessToken)) return;  // another tarv has a newer one
-  if (const auto removed = mcpLogins::remove(owner); !removed)
+// Forgets what could not be saved: the caller has something newer.
+SecretString McpLoginKeeper::tokenOnDisk(const McpLoginOwner& owner, const SecretString& known) {
+  const std::lock_guard lock(mutex_);
+  const auto unsaved = std::ranges::find(unsaved_, owner, &Unsaved::owner);
+  if (unsaved == unsaved_.end()) return known;
+  SecretString token = std::move(unsaved->onDisk);
+  unsaved_.erase(unsaved);
+  return token;
+}
+
+// Unless another tarv has a newer one by now.
+void McpLoginKeeper::giveUp(const McpLoginOwner& owner, const McpLogin& login, const McpRefusal& refusal) {
+  const auto removed = mcpLogins::replace(owner, tokenOnDisk(owner, login.accessToken), std::nullopt);
+  if (!removed)
     log::trace("mcp", "refused login of {} not removed: {}", owner.name, errorName(removed.error()));
-  mcpLogins::noteDropped(owner, refusal);
+  if (removed.value_or(true)) mcpLogins::noteDropped(owner, refusal);
 }
 
-using Renewed = std::expected<McpLogin, std::optional<McpRefusal>>;
+McpLoginKeeper::Renewed McpLoginKeeper::keep(const McpLoginOwner& owner, const SecretString& before,
+                                             McpLogin login) {
+  SecretString onDisk = tokenOnDisk(owner, before);
+  const auto saved = mcpLogins::replace(owner, onDisk, login);
+  if (saved && *saved) return login;
+  if (saved) {  // the user has signed in or out meanwhile
+    mcpLogins::revokeLater(owner, login);
+    auto other = find(owner);
+    if (other && *other) return std::move(**other);
+    return std::unexpected(std::nullopt);
+  }
+  log::trace("mcp", "renewed login of {} not saved: {}", owner.name, errorName(saved.error()));
+  const std::lock_guard lock(mutex_);
+  if (!std::exchange(failureTold_, true)) notice_ = mcpLogins::describeWriteError(saved.error());
+  unsaved_.push_back({owner, std::move(onDisk), login});
+  return login;
+}
 
 // A login that is not the refused one any more. Without a refusal the renewal may succeed later.
-Renewed renewLogin(const McpLoginOwner& owner, const SecretString& refused, const CallControl& control) {
-  const auto lock = mcpLogins::lockRenewal(owner, control.cancel);
-  auto login = findLogin(owner);  // another tarv may have renewed it while this one waited
-  if (!login) return std::unexpected(mcpLogins::findDropped(owner));
-  if (!(login->accessToken == refused)) return std::move(*login);
-  if (login->refreshToken.empty()) return std::unexpected(std::nullopt);
+McpLoginKeeper::Renewed McpLoginKeeper::renewLogin(const McpLoginOwner& owner, const SecretString& refused,
+                                                   const CancelToken& cancel) {
+  const auto lock = mcpLogins::lockRenewal(owner, cancel);
+  auto found = find(owner);  // another tarv may have renewed it while this one waited
+  if (!found || !*found) return std::unexpected(mcpLogins::findDropped(owner));
+  McpLogin& login = **found;
+  if (!(login.accessToken == refused)) return std::move(login);
+  // An answer spends the token that is saved: from here on it is awaited and kept, whoever has given up.
+  if (login.refreshToken.empty() || cancel.cancelled()) return std::unexpected(std::nullopt);
   auto tokens = mcp_oauth::requestTokens(
-      login->tokenEndpoint, {.kind = oauth::TokenForm::Kind::refresh, .value = login->refreshToken},
-      login->resource, login->client, control);
+      login.tokenEndpoint, {.kind = oauth::TokenForm::Kind::refresh, .value = login.refreshToken},
+      login.resource, login.client, {});
   if (!tokens) {
     const mcp_oauth::TokenFailure& failure = tokens.error();
     log::trace("mcp", "login of {} not renewed: status={} {}", owner.name, failure.status, failure.code);
     if (!failure.final) return std::unexpected(std::nullopt);
     const McpRefusal refusal{McpRefusal::Kind::renewal, failure.status, failure.code, {}};
-    giveUp(owner, *login, refusal);
+    giveUp(owner, login, refusal);
     return std::unexpected(refusal);
   }
-  login->take(std::move(*tokens));
-  if (const auto saved = mcpLogins::save(owner, *login); !saved)
-    log::trace("mcp", "renewed login of {} not saved: {}", owner.name, errorName(saved.error()));
-  return std::move(*login);
+  const SecretString before = login.accessToken;
+  login.take(std::move(*tokens));
+  return keep(owner, before, std::move(login));
 }
-
-}  // namespace
 
 std::optional<SecretString> McpLoginKeeper::authorization(const McpServerConfig& server,
                                                           const CallControl& control) {
   const McpLoginOwner owner = mcpLogins::ownerOf(server, workspace_);
-  const auto login = findLogin(owner);
-  if (!login) return {};
-  if (!login->isDue() || login->refreshToken.empty()) return net::bearer(login->accessToken);
-  const Renewed renewed = renewLogin(owner, login->accessToken, control);
+  const auto found = find(owner);
+  if (!found || !*found) return {};  // most servers want none, and who wants one says so
+  const McpLogin& login = **found;
+  if (!login.isDue() || login.refreshToken.empty()) return net::bearer(login.accessToken);
+  const Renewed renewed = renewLogin(owner, login.accessToken, control.cancel);
   if (renewed) return net::bearer(renewed->accessToken);
   if (renewed.error()) return {};
-  return net::bearer(login->accessToken);  // it may still be good: the margin is long
+  return net::bearer(login.accessToken);  // it may still be good: the margin is long
 }
 
 McpAuthorizer::Renewal McpLoginKeeper::renew(const McpServerConfig& server, int status,
@@ -73,27 +108,35 @@ McpAuthorizer::Renewal McpLoginKeeper::renew(const McpServerConfig& server, int 
                                              const CallControl& control) {
   const McpLoginOwner owner = mcpLogins::ownerOf(server, workspace_);
   const mcp_oauth::BearerChallenge challenge = mcp_oauth::parseChallenge(header);
-  auto login = findLogin(owner);
-  if (!login) {
+  auto found = find(owner);
+  if (!found) return {.problem = mcpLogins::describeReadError(found.error())};
+  if (!*found) {
     const auto dropped = mcpLogins::findDropped(owner);
     return {.problem = dropped ? mcpLogins::describeRefusal(server.name, *dropped) : ""};
   }
-  if (!(net::bearer(login->accessToken) == refused))
-    return {.authorization = net::bearer(login->accessToken)};
+  McpLogin& login = **found;
+  if (!(net::bearer(login.accessToken) == refused)) return {.authorization = net::bearer(login.accessToken)};
   if (status == 403 || challenge.wantsMoreAccess()) {
-    mcp_oauth::addScopes(login->stepUp, challenge.scopes);
-    if (const auto saved = mcpLogins::save(owner, *login); !saved)
+    mcp_oauth::addScopes(login.stepUp, challenge.scopes);
+    if (const auto saved = mcpLogins::replace(owner, login.accessToken, login); !saved)
       log::trace("mcp", "wanted scopes of {} not noted: {}", server.name, errorName(saved.error()));
     return {.problem = text::collapseToOneLine(server.name, 160) + " asks for more access"};
   }
-  const Renewed renewed = renewLogin(owner, login->accessToken, control);
+  const Renewed renewed = renewLogin(owner, login.accessToken, control.cancel);
   if (renewed) return {.authorization = net::bearer(renewed->accessToken)};
   if (renewed.error()) return {.problem = mcpLogins::describeRefusal(server.name, *renewed.error())};
-  if (!login->refreshToken.empty())
-    return {.problem = "the sign-in server couldn't be reached to renew the login"};
+  if (!login.refreshToken.empty()) {
+    return {.problem = "its login couldn't be renewed: the sign-in server didn't answer; tarv tries again",
+            .passing = true};
+  }
   const McpRefusal refusal{McpRefusal::Kind::login, status, challenge.error, challenge.description};
-  giveUp(owner, *login, refusal);
+  giveUp(owner, login, refusal);
   return {.problem = mcpLogins::describeRefusal(server.name, refusal)};
+}
+
+std::string McpLoginKeeper::takeNotice() {
+  const std::lock_guard lock(mutex_);
+  return std::exchange(notice_, {});
 }
 
 std::string mcpLogins::describeRefusal(std::string_view server, const McpRefusal& refusal) {

@@ -119,6 +119,31 @@ void replaceDropped(const fs::Folder& folder, const McpLoginOwner& owner, json::
     log::trace("mcp", "dropped logins not noted: {}", errorName(written.error()));
 }
 
+std::string describeProblem(Error error, std::string_view done, std::string_view verb) {
+  const auto reason = [&]() -> std::string {
+    switch (error) {
+      case Error::DiskQuota:
+      case Error::NoSpaceLeft:
+        return "the disk is full";
+      case Error::AccessDenied:
+        return fmt::format("tarv isn't allowed to {} it", verb);
+      case Error::ReadOnlyFileSystem:
+        return "its disk is read-only";
+      case Error::DurablePathUnsafe:
+        return "it isn't a plain file";
+      case Error::PrivateStatePermissionsUnsupported:
+        return "its permissions let others read it, or tarv can't make them private";
+      case Error::LockBusy:
+        return "another tarv kept it busy";
+      case Error::CredentialStoreUnreadable:
+        return "a newer tarv saved it, or it's damaged";
+      default:
+        return std::string(errorName(error));
+    }
+  }();
+  return fmt::format("{}/{}/{} couldn't be {}: {}", home::homeWord(), folderName, fileName, done, reason);
+}
+
 }  // namespace
 
 bool McpLogin::isDue() const {
@@ -164,6 +189,21 @@ Result<> mcpLogins::save(const McpLoginOwner& owner, const McpLogin& login) {
   TRY(writeEntries(store.folder, entries));
   replaceDropped(store.folder, owner, {});
   return {};
+}
+
+Result<bool> mcpLogins::replace(const McpLoginOwner& owner, const SecretString& accessToken,
+                                const std::optional<McpLogin>& login) {
+  const Store store = TRY(lockStore());
+  std::vector<Entry> entries = TRY(readEntries(store.folder));
+  const auto entry = std::ranges::find(entries, owner, &Entry::owner);
+  const auto saved = entry == entries.end() ? std::nullopt : parseRecord(entry->credential, owner.url);
+  if (!saved || !(saved->accessToken == accessToken)) return false;
+  if (login)
+    entry->credential = writeRecord(*login);
+  else
+    entries.erase(entry);
+  TRY(writeEntries(store.folder, entries));
+  return true;
 }
 
 Result<bool> mcpLogins::remove(const McpLoginOwner& owner) {
@@ -215,28 +255,10 @@ std::optional<fs::LockFile> mcpLogins::lockRenewal(const McpLoginOwner& owner, c
 }
 
 std::string mcpLogins::describeWriteError(Error error) {
-  const auto reason = [&]() -> std::string {
-    switch (error) {
-      case Error::DiskQuota:
-      case Error::NoSpaceLeft:
-        return "the disk is full";
-      case Error::AccessDenied:
-        return "tarv isn't allowed to write it";
-      case Error::ReadOnlyFileSystem:
-        return "its disk is read-only";
-      case Error::DurablePathUnsafe:
-        return "it isn't a plain file";
-      case Error::PrivateStatePermissionsUnsupported:
-        return "its permissions let others read it, or tarv can't make them private";
-      case Error::LockBusy:
-        return "another tarv kept it busy";
-      case Error::CredentialStoreUnreadable:
-        return "a newer tarv saved it, or it's damaged";
-      default:
-        return std::string(errorName(error));
-    }
-  }();
-  return fmt::format("{}/{}/{} couldn't be written: {}", home::homeWord(), folderName, fileName, reason);
+  return describeProblem(error, "written", "write");
+}
+std::string mcpLogins::describeReadError(Error error) {
+  return describeProblem(error, "read", "read");
 }
 
 }  // namespace tarv

@@ -56,11 +56,16 @@ McpLoginOwner ownerOf(const McpServerConfig& server, std::string_view workspace)
 // disk.
 Result<std::optional<McpLogin>> find(const McpLoginOwner& owner);
 Result<> save(const McpLoginOwner& owner, const McpLogin& login);
+// Only as long as the saved login has this access token; without a new one it is removed. False: it is
+// another one by now, or none.
+Result<bool> replace(const McpLoginOwner& owner, const SecretString& accessToken,
+                     const std::optional<McpLogin>& login);
 // Whether there was one.
 Result<bool> remove(const McpLoginOwner& owner);
 
 // "~/.tarv/mcp-credentials/credentials-v3.json couldn't be written: the disk is full"
 std::string describeWriteError(Error error);
+std::string describeReadError(Error error);
 
 // Held by whoever renews a login, so that two tarvs don't use up one refresh token. Nothing when another
 // keeps it for longer than a renewal takes.

@@ -1,11 +1,10 @@
 #include "engine/mcp/sign_in/probe.h"
 
-#include "engine/net/http.h"
-
 namespace tarv::mcp_oauth {
 
-Probe probe(const std::string& serverUrl, const SecretString& token, const CancelToken& cancel) {
-  net::Request request{.method = "POST", .url = serverUrl};
+Probe probe(const std::string& serverUrl, const SecretString& token, const CancelToken& cancel,
+            std::vector<net::Header> headers) {
+  net::Request request{.method = "POST", .url = serverUrl, .headers = std::move(headers)};
   request.headers.emplace_back("Content-Type", std::string_view("application/json"));
   request.headers.emplace_back("Accept", std::string_view("application/json, text/event-stream"));
   if (!token.empty()) request.headers.emplace_back("Authorization", net::bearer(token));

@@ -4,6 +4,7 @@
 #include "engine/base/call_control.h"
 #include "engine/base/secret_string.h"
 #include "engine/mcp/sign_in/challenge.h"
+#include "engine/net/http.h"
 
 namespace tarv::mcp_oauth {
 
@@ -12,7 +13,8 @@ struct Probe {
   BearerChallenge challenge;
 };
 
-// `token`: to ask with; may be empty.
-Probe probe(const std::string& serverUrl, const SecretString& token, const CancelToken& cancel);
+// `token`: to ask with; may be empty. `headers` go with it.
+Probe probe(const std::string& serverUrl, const SecretString& token, const CancelToken& cancel,
+            std::vector<net::Header> headers = {});
 
 }  // namespace tarv::mcp_oauth

@@ -137,13 +137,57 @@ TEST_F(McpLogins, ARefusedTokenIsReplacedOrGivenUp) {
   EXPECT_EQ(server.count("refresh_token"), 1);
 
   server.set({.brokenAnswers = 1});
-  EXPECT_EQ(renew(401, "").problem, "the sign-in server couldn't be reached to renew the login");
-  EXPECT_TRUE(saved());
+  const auto passing = renew(401, "");
+  EXPECT_THAT(passing.problem, HasSubstr("the sign-in server didn't answer; tarv tries again"));
+  EXPECT_TRUE(passing.passing && saved());
   server.set({.refusal = "invalid_grant"});
   const std::string reason = "The sign-in server refused to renew the saved login (invalid_grant)";
   EXPECT_EQ(renew(401, "").problem, reason);
   EXPECT_FALSE(saved());
   EXPECT_EQ(keeper.renew(entry, 401, "", {}, {}).problem, reason);  // so that the next tarv can tell, too
+}
+
+// The server takes each refresh token once: what it gives for one must not get lost.
+TEST_F(McpLogins, ARenewalIsKeptThoughNobodyWaitsForIt) {
+  ASSERT_EQ(signIn(), "");
+  const std::string old = authorization();
+  server.set({.delay = std::chrono::milliseconds(300)});
+  CancelSource cancel;
+  std::jthread user([&] {
+    (void)CancelToken().waitFor(100);
+    cancel.cancel();
+  });
+  (void)keeper.renew(entry, 401, "", SecretString(old), {.cancel = cancel.token()});
+  EXPECT_EQ(server.count("refresh_token"), 1);
+  EXPECT_NE(authorization(), old);
+}
+
+TEST_F(McpLogins, ARenewalThatTheDiskDoesNotTakeIsKeptAndTold) {
+  ASSERT_EQ(signIn(), "");
+  const std::string old = authorization();
+  const fs::Folder folder = *fs::openDir(test.home.folder(), ".tarv/mcp-credentials");
+  {
+    const auto busy = fs::acquireLockFile(folder, "credentials-v3.lock", 0);
+    ASSERT_TRUE(busy && renew(401, "").authorization);
+  }
+  EXPECT_THAT(keeper.takeNotice(), HasSubstr("another tarv kept it busy"));
+  EXPECT_EQ(keeper.takeNotice(), "");
+  EXPECT_EQ("Bearer " + std::string(saved()->accessToken.view()), old);
+  const std::string renewed = authorization();  // which also saves it
+  EXPECT_NE(renewed, old);
+  EXPECT_EQ("Bearer " + std::string(saved()->accessToken.view()), renewed);
+}
+
+TEST_F(McpLogins, WhoSignedOutDuringARenewalStaysSignedOut) {
+  ASSERT_EQ(signIn(), "");
+  const SecretString old(authorization());
+  server.set({.delay = std::chrono::milliseconds(500)});
+  std::jthread user([&] {
+    (void)CancelToken().waitFor(150);
+    (void)mcpLogins::remove(mcpLogins::ownerOf(entry, "/w"));
+  });
+  EXPECT_FALSE(keeper.renew(entry, 401, "", old, {}).authorization);
+  EXPECT_FALSE(saved());
 }
 
 TEST_F(McpLogins, MoreAccessIsAskedForAtTheNextSignIn) {

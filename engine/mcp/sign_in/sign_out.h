@@ -14,4 +14,7 @@ struct SignedOut {
 // Errors mean that the login may still be there.
 Result<SignedOut> signOut(const McpLoginOwner& owner, const CancelToken& cancel);
 
+// For a login that nobody can use any more: the next sign-in or sign-out has it revoked.
+void revokeLater(const McpLoginOwner& owner, const McpLogin& login);
+
 }  // namespace tarv::mcpLogins

@@ -31,6 +31,10 @@ class Call {
     std::optional<std::string> repaired;
     if (const auto schema = json::parse(tool_.tool.inputSchema))
       repaired = repairStringArguments(*schema, arguments);
+    // Programs take a message a line.
+    if (!repaired && arguments.find_first_of("\r\n") != arguments.npos) {
+      if (const auto object = json::parse(arguments)) repaired = json::toText(*object);
+    }
     mcp::CallEnd end = TRY(
         tool_.server->call(tool_.tool, repaired ? *repaired : arguments, options_.watch, options_.cancel));
     if (!end) return explain(end.error());

@@ -76,7 +76,11 @@ class Search {
     std::vector<mcp::Server*> usable = servers;
     std::erase_if(usable,
                   [](const mcp::Server* server) { return mcp::heldBack(server->config()).has_value(); });
-    manager_.loadTools(usable, cancel);
+    constexpr std::chrono::seconds longest(10);
+    if (request_.server.empty())
+      manager_.loadToolsWithin(longest, usable, cancel);
+    else
+      manager_.loadTools(usable, cancel);
     TRY(checkCancelled(cancel));
     if (auto answer = missingAccess(servers)) return McpSearchResult{std::move(*answer), {}};
     for (mcp::Server* server : usable) noteFailure(*server);
@@ -106,8 +110,11 @@ class Search {
   void noteFailure(const mcp::Server& server) {
     const McpServerStatus status = server.status();
     if (status.state != McpServerState::failed && server.knownTools()) return;
+    const bool starts = status.state == McpServerState::connecting;
     failures_.push_back(fmt::format("MCP server '{}' is unavailable: {}", status.name,
-                                    status.problem.empty() ? "the server is unavailable" : status.problem));
+                                    !status.problem.empty() ? status.problem
+                                    : starts                ? "it is still starting"
+                                                            : "the server is unavailable"));
   }
 
   void collect(const std::vector<mcp::Server*>& servers) {
@@ -143,6 +150,11 @@ class Search {
     const std::size_t whole = text.size();
     while (text.size() > budget && withArguments > 0) text = write(page, kept, --withArguments);
     while (text.size() > budget && kept > 0) text = write(page, --kept, 0);
+    if (kept > 0 && kept < page.places.size()) {  // the next page begins with those that were left out
+      ranked.pageSize = kept;
+      page.nextCursor = TRY(capability_rank::rank(ranked, candidates)).nextCursor;
+      text = write(page, kept, 0);
+    }
     McpSearchResult result{std::move(text), std::move(failures_)};
     if (kept < page.places.size()) {
       result.notices.push_back(fmt::format(
