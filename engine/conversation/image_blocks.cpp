@@ -5,14 +5,13 @@
 #include "engine/base/digest/base64.h"
 #include "engine/base/text/text.h"
 #include "engine/base/text/utf8.h"
-#include "engine/conversation/images.h"
+#include "engine/conversation/fit_image.h"
 
 namespace tarv::images {
 namespace {
 
 constexpr std::size_t mostImages = 8;
 constexpr std::size_t mostBytes = 8'388'608;  // of base64, all images together
-constexpr std::size_t mostBytesOfOne = 5'242'880;
 
 // A host's own name for an image: 1 to 512 bytes of UTF-8 without control bytes.
 bool isSourceRef(std::string_view name) {
@@ -24,14 +23,21 @@ bool isSupported(std::string_view mediaType) {
          mediaType == "image/webp";
 }
 
-// By its bytes: labels are often wrong.
-Result<std::string_view> typeOf(std::string_view base64) {
-  if (base64.empty() || base64.size() > mostBytesOfOne) return fail(Error::ImageLimitExceeded);
+// Typed by its bytes: labels are often wrong. One that is too large for model servers is replaced by a
+// smaller copy.
+Result<> takeBytes(ToolImage& image, std::string base64) {
   auto bytes = base64.size() % 4 == 0 ? base64::decode(base64) : std::nullopt;
   if (!bytes) return fail(Error::InvalidImage);
-  std::string_view found = mediaTypeOf(*bytes);
-  if (found.empty()) return fail(Error::UnsupportedImageType);
-  return found;
+  if (mediaTypeOf(*bytes).empty()) return fail(Error::UnsupportedImageType);
+  if (!fits(*bytes)) {
+    auto copy = fittedCopy(*bytes, {});
+    if (!copy) return fail(Error::ImageLimitExceeded);
+    bytes = std::move(*copy);
+    base64 = base64::encode(*bytes);
+  }
+  image.mediaType = mediaTypeOf(*bytes);
+  image.base64 = std::move(base64);
+  return {};
 }
 
 // An image by its bytes, or by nothing but the host's name for it.
@@ -72,8 +78,7 @@ Result<std::optional<ToolImage>> readImage(const Block& block) {
   if (data && !data->empty()) {
     std::string base64 = *data;
     std::erase_if(base64, text::isSpace);  // some break it into lines
-    image.mediaType = TRY(typeOf(base64));
-    image.base64 = std::move(base64);
+    TRY(takeBytes(image, std::move(base64)));
   } else if (image.sourceRef.empty()) {
     return fail(Error::ImageLimitExceeded);
   }

@@ -9,10 +9,10 @@
 
 namespace tarv::images {
 
-// The images among the blocks of a result's "content", typed by their bytes. Blocks of other kinds are passed
-// over, and so are images that can't be used and those beyond the limits (8 images, 5 MiB of base64 each, 8
-// MiB all). Only where no image is left that is an error: InvalidImage, UnsupportedImageType,
-// ImageLimitExceeded.
+// The images among the blocks of a result's "content", typed by their bytes. Of one too large for model
+// servers there is a smaller copy. Blocks of other kinds are passed over, and so are images that can't be
+// used and those beyond the limits (8 images, 8 MiB of base64). Only where no image is left that is an error:
+// InvalidImage, UnsupportedImageType, ImageLimitExceeded.
 Result<std::vector<ToolImage>> collectBlocks(const json::Array& content);
 
 }  // namespace tarv::images

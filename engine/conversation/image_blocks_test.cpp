@@ -50,7 +50,10 @@ TEST(ImageBlocks, AreFoundAndChecked) {
   for (int i = 0; i < 8; ++i) nine += "," + resource;
   EXPECT_EQ(std::ranges::count(collected("[" + nine + "]"), ';'), 8);
   const std::string large = image(R"("mimeType":"image/gif","data":")" +
-                                  base64::encode("GIF89a" + std::string(3'300'000, ' ')) + "\"");
+                                  base64::encode("GIF89a" + std::string(3'300'000, '\1')) + "\"");
+  const std::string wide("GIF89a\x28\x23\1\0\x80\0\0\xff\xff\xff\0\0\0,\0\0\0\0\1\0\1\0\0\2\2D\1\0;", 35);
+  EXPECT_EQ(collected("[" + image(R"("mimeType":"image/gif","data":")" + base64::encode(wide) + "\"") + "]"),
+            "image/jpeg data ;");
   EXPECT_EQ(collected("[" + large + "]"), "image/gif data ;");
   EXPECT_EQ(collected("[" + large + "," + large + "]"), "image/gif data ;");
 }

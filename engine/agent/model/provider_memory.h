@@ -13,9 +13,8 @@ namespace tarv {
 using ImageDigest = std::uint64_t;  // within one process
 
 struct ProviderMemory {
-  std::vector<ImageDigest> refused;  // without them a refused request went well; at most 64
-
   std::string model;                          // for which the rest holds: base::callKey
+  std::vector<ImageDigest> refused;           // without them a refused request went well; at most 64
   std::vector<ImageDigest> accepted;          // in the last request that went well; at most 100
   std::optional<std::uint64_t> requestBytes;  // more was too much for a request with images
   std::optional<RequestCalibration> lastRequest;
@@ -24,7 +23,7 @@ struct ProviderMemory {
   bool wantsReasoning = false;        // in every answer that it gets back
 
   void use(std::string callKey) {
-    if (model != callKey) *this = {.refused = std::move(refused), .model = std::move(callKey)};
+    if (model != callKey) *this = {.model = std::move(callKey)};
   }
 };
 

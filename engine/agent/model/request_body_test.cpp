@@ -63,6 +63,17 @@ TEST(RequestBody, TheOldestImagesGoFirst) {
   EXPECT_LE(talk.body.bytes(), 150'000u);
 }
 
+TEST(RequestBody, ManyImagesMakeRoomForALargeOne) {
+  Talk talk(21, 100);
+  EXPECT_EQ(talk.sent(), 21u);
+  ModelMessage last = talk.request.messages.back();
+  std::string data = *last.resultImages[0].base64;
+  data.replace(0, 16, "R0lGODlhAAoBAAAA");  // 2560 pixels wide
+  last.resultImages[0].base64 = std::move(data);
+  talk.request.messages.replace(talk.request.messages.size() - 1, std::move(last));
+  EXPECT_EQ(talk.sent(), 16u);
+}
+
 TEST(RequestBody, LearnsWhatIsTooMuchForItsProvider) {
   Talk talk(8, 4000);
   const ProviderFailure tooLarge{.kind = ProviderErrorKind::requestTooLarge};

@@ -7,33 +7,20 @@
 #include "engine/base/digest/base64.h"
 #include "engine/base/files/files.h"
 #include "engine/base/json/json.h"
-#include "engine/conversation/images.h"
+#include "engine/conversation/fit_image.h"
 #include "engine/conversation/prompt_tags.h"
 
 namespace tarv::model {
 namespace {
 
-constexpr std::size_t manyImages = 21;        // from here on providers take smaller ones only
 constexpr std::size_t longestData = 5 << 20;  // of one image, as base64
-constexpr std::size_t mostBytes = longestData / 4 * 3;
+// In a request with more images than this, providers take only smaller ones.
+constexpr std::size_t manyImages = 20;
+constexpr std::uint32_t smallSide = 2000;
 
 ImageDigest hashOf(std::string_view mediaType, std::string_view content) {
   const std::hash<std::string_view> hash;
   return hash(content) * 31 + hash(mediaType);
-}
-
-ImageDigest digestOf(const ImageEntry& image) {
-  const std::string_view content = !image.snapshotSha256.empty() ? std::string_view(image.snapshotSha256)
-                                   : image.data                  ? std::string_view(*image.data)
-                                                                 : std::string_view(image.path);
-  return hashOf(image.mediaType, content);
-}
-
-ImageDigest digestOf(const ToolImage& image) {
-  const std::string_view content = image.base64 && !image.base64->empty() ? std::string_view(*image.base64)
-                                   : !image.blob.empty()                  ? std::string_view(image.blob)
-                                                                          : std::string_view(image.sourceRef);
-  return hashOf(image.mediaType, content);
 }
 
 std::optional<images::ImageSize> sizeOf(const ToolImage& image) {
@@ -87,6 +74,10 @@ std::string_view fileEnding(std::string_view type) {
                                 : "";
 }
 
+std::uint32_t longerSide(const images::ImageSize& size) {
+  return std::max(size.width, size.height);
+}
+
 std::string countOf(std::size_t images) {
   return images == 1 ? "1 image" : fmt::format("{} images", images);
 }
@@ -131,16 +122,7 @@ struct Notes {
 
 class Replacer {
  public:
-  Replacer(const Conversation& messages, const ImageRules& rules) : rules_(rules) {
-    std::size_t count = 0;
-    for (const ModelMessage& message : messages) {
-      count += message.images.size() -
-               static_cast<std::size_t>(std::ranges::count_if(message.images, &ImageEntry::pruned));
-      count += message.resultImages.size() -
-               static_cast<std::size_t>(std::ranges::count_if(message.resultImages, &ToolImage::dropped));
-    }
-    longestSide_ = count >= manyImages ? 2000 : 8000;
-  }
+  explicit Replacer(const ImageRules& rules) : rules_(rules) {}
 
   // False when the message may stay as it is.
   bool change(ModelMessage& message) const {
@@ -207,23 +189,23 @@ class Replacer {
     return std::ranges::find(rules_.refused, digest) != rules_.refused.end();
   }
   bool fits(const std::optional<images::ImageSize>& size) const {
-    return size && size->width <= longestSide_ && size->height <= longestSide_;
+    return size && longerSide(*size) <= images::maxSentSide;
   }
   std::string hostCopy(const std::string& reference) const {
     return fmt::format(
         "Host source reference: {}. Use an available host-provided tool that accepts this reference to make "
         "a new copy at most {} pixels per side and 5 MiB encoded, then return the copy as image data. If no "
         "suitable host tool or source is available, ask the user for a smaller image.]\n",
-        conversation::escapeTagOpeners(json::toText(reference)), longestSide_);
+        conversation::escapeTagOpeners(json::toText(reference)), images::maxSentSide);
   }
 
   // No provider takes it. Says so, and how to get one that fits.
   bool isUnfit(const ImageEntry& image, std::string& notes) const {
     const Measured found = measure(image);
     const std::string_view ending = fileEnding(image.mediaType);
-    if (fits(found.size) && found.bytes <= mostBytes && !ending.empty()) return false;
-    const std::string limit =
-        fmt::format("This request permits at most {} per side and 5 MiB encoded per image. ", longestSide_);
+    if (fits(found.size) && found.bytes <= images::maxSentBytes && !ending.empty()) return false;
+    const std::string limit = fmt::format(
+        "This request permits at most {} per side and 5 MiB encoded per image. ", images::maxSentSide);
     notes += fmt::format("[Image #{} not sent: ", image.id);
     if (found.size)
       notes += fmt::format("{} is {}x{} pixels. {}", image.mediaType, found.size->width, found.size->height,
@@ -250,8 +232,8 @@ class Replacer {
     const auto size = sizeOf(image);
     if (fits(size) && image.base64->size() <= longestData && !fileEnding(image.mediaType).empty())
       return false;
-    const std::string limit =
-        fmt::format("this request permits at most {} per side and 5 MiB encoded per image. ", longestSide_);
+    const std::string limit = fmt::format(
+        "this request permits at most {} per side and 5 MiB encoded per image. ", images::maxSentSide);
     const bool hostOnly = !image.sourceRef.empty() && (!image.base64 || image.base64->empty());
     notes += "[Image not sent: ";
     if (size)
@@ -267,7 +249,6 @@ class Replacer {
   }
 
   const ImageRules& rules_;
-  std::uint32_t longestSide_ = 0;
 };
 
 // Hands each message with images to `change`, which answers whether it has changed it.
@@ -280,13 +261,47 @@ void changeMessages(Conversation& messages, const auto& change) {
   }
 }
 
+// The newest images matter most, whatever their size: the oldest give way to them. Several go at once, so
+// that the conversation's beginning stays the same for some requests, and the provider finds it in its cache.
+void makeRoomForLarge(Conversation& messages) {
+  constexpr std::size_t atOnce = 5;
+  std::size_t count = 0;
+  bool large = false;
+  for (const ModelMessage& message : messages) {
+    count += message.images.size() + message.resultImages.size();
+  }
+  if (count <= manyImages) return;
+  const auto isLarge = [](const std::optional<images::ImageSize>& size) {
+    return size && longerSide(*size) > smallSide;
+  };
+  for (const ModelMessage& message : messages) {
+    large |= std::ranges::any_of(message.images,
+                                 [&](const ImageEntry& image) { return isLarge(measure(image).size); }) ||
+             std::ranges::any_of(message.resultImages,
+                                 [&](const ToolImage& image) { return isLarge(sizeOf(image)); });
+  }
+  if (large) withholdOldestImages(messages, (count - manyImages + atOnce - 1) / atOnce * atOnce);
+}
+
 }  // namespace
 
+ImageDigest digestOf(const ImageEntry& image) {
+  const std::string_view content = !image.snapshotSha256.empty() ? std::string_view(image.snapshotSha256)
+                                   : image.data                  ? std::string_view(*image.data)
+                                                                 : std::string_view(image.path);
+  return hashOf(image.mediaType, content);
+}
+
+ImageDigest digestOf(const ToolImage& image) {
+  const std::string_view content = image.base64 && !image.base64->empty() ? std::string_view(*image.base64)
+                                   : !image.blob.empty()                  ? std::string_view(image.blob)
+                                                                          : std::string_view(image.sourceRef);
+  return hashOf(image.mediaType, content);
+}
+
 bool isUnfit(const ImageEntry& image) {
-  constexpr std::uint32_t longestSide = 8000;
   const Measured found = measure(image);
-  return found.bytes > mostBytes ||
-         (found.size && std::max(found.size->width, found.size->height) > longestSide);
+  return found.bytes > images::maxSentBytes || (found.size && longerSide(*found.size) > images::maxSentSide);
 }
 
 bool hasImages(const Conversation& messages) {
@@ -305,8 +320,9 @@ std::vector<ImageDigest> imageDigests(const Conversation& messages) {
 }
 
 void replaceImages(Conversation& messages, const ImageRules& rules) {
-  const Replacer replacer(messages, rules);
+  const Replacer replacer(rules);
   changeMessages(messages, [&](ModelMessage& message) { return replacer.change(message); });
+  makeRoomForLarge(messages);
 }
 
 void withholdOldestImages(Conversation& messages, std::size_t count) {

@@ -11,6 +11,8 @@
 namespace tarv::model {
 
 bool hasImages(const Conversation& messages);
+ImageDigest digestOf(const ImageEntry& image);
+ImageDigest digestOf(const ToolImage& image);
 // In the order of the request.
 std::vector<ImageDigest> imageDigests(const Conversation& messages);
 

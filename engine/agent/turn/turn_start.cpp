@@ -215,6 +215,8 @@ class TurnStart {
     ModelMessage message = conversation::promptMessage(prompt, text);
     message.effortChange = turn_.record.turn.effortUpdate;
     turn_.messages.push_back(std::move(message));
+    // Refused together with others it may have been: who attaches an image again has it tried again.
+    for (const ImageEntry& image : prompt.images) std::erase(turn_.memory.refused, model::digestOf(image));
     if (request_.restarted && remembersShells(request_.history))
       turn::addNote(turn_, {.text = std::string(restartNotice)});
     return {};
