@@ -81,14 +81,23 @@ Result<> writeIndexLine(std::string& out, const IndexedSession& entry) {
 
 SessionIndex SessionIndex::read(std::string_view text) {
   SessionIndex index;
-  const auto lines = static_cast<std::size_t>(std::ranges::count(text, '\n'));
-  index.entries_.reserve(lines);
-  index.positions_.reserve(lines);
-  for (std::size_t feed; (feed = text.find('\n')) != std::string_view::npos; text.remove_prefix(feed + 1)) {
-    bool good = index.apply(text.substr(0, feed + 1)).has_value();
-    ++(good ? index.applied : index.skipped);
-  }
+  index.add(text);
   return index;
+}
+
+std::size_t SessionIndex::add(std::string_view text) {
+  std::size_t length = 0;
+  for (std::size_t feed; (feed = text.find('\n', length)) != std::string_view::npos; length = feed + 1) {
+    const bool good = apply(text.substr(length, feed + 1 - length)).has_value();
+    ++(good ? applied : skipped);
+  }
+  return length;
+}
+
+void SessionIndex::expect(std::size_t bytes) {
+  constexpr std::size_t usualLine = 400;
+  entries_.reserve(bytes / usualLine);
+  positions_.reserve(bytes / usualLine);
 }
 
 IndexedSession* SessionIndex::known(const std::string& id) {

@@ -46,6 +46,9 @@ class SessionIndex {
   // Damaged and unknown lines are counted and passed over; a last line without its line feed is not there
   // yet.
   static SessionIndex read(std::string_view text);
+  // The same for a part of it that follows the parts before. Answers the length of its whole lines.
+  std::size_t add(std::string_view text);
+  void expect(std::size_t bytes);  // makes room for the sessions of an index of that size
 
   // One entry for each session, in the order in which they first appeared.
   const std::vector<IndexedSession>& entries() const { return entries_; }

@@ -29,10 +29,23 @@ std::uint64_t liveBytes(const SessionIndex& index, std::uint64_t size) {
 
 }  // namespace
 
+// Block by block: fresh memory for the whole file would cost more than reading it.
 Result<SessionIndex> IndexFile::read(const fs::Folder& root) {
-  auto text = fs::ifExists(fs::readFile(root, fileName, {.limit = ~std::size_t{0}, .followLinks = false}));
-  if (!text) return fail(fileFailure(text.error()));
-  return SessionIndex::read(text->value_or(""));
+  SessionIndex index;
+  const auto file = fs::ifExists(fs::openRegularFile(root, fileName, {.severalLinks = true}));
+  if (!file) return fail(fileFailure(file.error()));
+  if (!*file) return index;
+  index.expect(TRY(named(fs::fileLength(**file))));
+  std::string block;
+  for (std::uint64_t at = 0;;) {
+    const std::size_t kept = block.size();
+    block.resize(kept + 65'536);
+    const std::size_t got = TRY(named(fs::readAllAt(**file, std::span(block).subspan(kept), at)));
+    block.resize(kept + got);
+    if (got == 0) return index;
+    at += got;
+    block.erase(0, index.add(block));
+  }
 }
 
 template <class Change>

@@ -122,7 +122,7 @@ Result<ListCursor> parseListCursor(std::string_view text) {
   return cursor;
 }
 
-Result<SessionIndex> currentIndex(SessionStore& store) {
+Result<SessionIndex> currentIndex(SessionStore& store, const std::optional<std::string>& workspace) {
   const fs::Folder* root = TRY(store.existingRoot());
   if (!root) return SessionIndex();
   SessionIndex index = TRY(IndexFile::read(*root));
@@ -136,10 +136,10 @@ Result<SessionIndex> currentIndex(SessionStore& store) {
   std::vector<std::string> away;  // a folder that isn't there may come back: the index keeps it
   for (const IndexedSession& entry : index.entries()) {
     if (entry.deleted || entry.child) continue;
-    if (std::ranges::binary_search(folders, entry.id, {}, &fs::Entry::name))
-      present.push_back(&entry);
-    else
+    if (!std::ranges::binary_search(folders, entry.id, {}, &fs::Entry::name))
       away.push_back(entry.id);
+    else if (!workspace || entry.workspace == *workspace)
+      present.push_back(&entry);
   }
   std::vector<std::string> changed = findChanged(*root, present);
   // A session whose first index line was lost with the process that wrote it, or that was struck off while
@@ -173,7 +173,7 @@ Result<SessionIndex> currentIndex(SessionStore& store) {
 
 Result<SessionPage> listSessions(SessionStore& store, const ListQuery& query) {
   if (query.limit < 1 || query.limit > 100) return fail(Error::InvalidSessionListLimit);
-  const SessionIndex index = TRY(currentIndex(store));
+  const SessionIndex index = TRY(currentIndex(store, query.workspace));
   SessionPage page;
   for (const IndexedSession* entry : newestFirst(index, query.workspace)) {
     if (query.after && !isBefore(*query.after, cursorOf(*entry))) continue;
@@ -189,7 +189,7 @@ Result<SessionPage> listSessions(SessionStore& store, const ListQuery& query) {
 
 Result<std::vector<ListedSession>> listEverySession(SessionStore& store,
                                                     const std::optional<std::string>& workspace) {
-  const SessionIndex index = TRY(currentIndex(store));
+  const SessionIndex index = TRY(currentIndex(store, workspace));
   std::vector<ListedSession> sessions;
   for (const IndexedSession* entry : newestFirst(index, workspace)) sessions.push_back(listed(*entry));
   return sessions;

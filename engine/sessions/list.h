@@ -46,7 +46,8 @@ Result<std::vector<ListedSession>> listEverySession(SessionStore& store,
                                                     const std::optional<std::string>& workspace);
 
 // The index as the sessions' folders are now: what was missed is read from their logs, sessions whose folder
-// is gone are struck off. What can be written of that is written.
-Result<SessionIndex> currentIndex(SessionStore& store);
+// is gone are struck off. What can be written of that is written. Given a workspace, only the logs of its
+// sessions are looked at.
+Result<SessionIndex> currentIndex(SessionStore& store, const std::optional<std::string>& workspace = {});
 
 }  // namespace tarv::sessions

@@ -61,8 +61,9 @@ Result<std::string> findId(SessionStore& store, const ResumeTarget& target, std:
                            SessionHost host) {
   if (target.kind == ResumeTarget::Kind::id) return target.id;
   if (target.kind == ResumeTarget::Kind::latest) return TRY(latestSession(store, workspace)).id;
-  const SessionIndex index = TRY(currentIndex(store));
-  const IndexedSession* found = newest(index, text::toValidUtf8(workspace), host);
+  const std::string folder = text::toValidUtf8(workspace);
+  const SessionIndex index = TRY(currentIndex(store, folder));
+  const IndexedSession* found = newest(index, folder, host);
   if (!found) return fail(Error::NoRememberedSession);
   return found->id;
 }
@@ -70,8 +71,9 @@ Result<std::string> findId(SessionStore& store, const ResumeTarget& target, std:
 }  // namespace
 
 Result<ListedSession> latestSession(SessionStore& store, std::string_view workspace) {
-  const SessionIndex index = TRY(currentIndex(store));
-  const IndexedSession* found = newest(index, text::toValidUtf8(workspace), std::nullopt);
+  const std::string folder = text::toValidUtf8(workspace);
+  const SessionIndex index = TRY(currentIndex(store, folder));
+  const IndexedSession* found = newest(index, folder, std::nullopt);
   if (!found) return fail(hasUnreadable(store, index) ? Error::NoReadableSessions : Error::NoSavedSessions);
   return listed(*found);
 }
