@@ -132,13 +132,13 @@ void AskOutput::render(std::string_view text) {
     view_.emplace(setup_.colors ? terminal::activeTheme(theme_) : terminal::colorlessTheme(),
                   setup_.colors && terminal::showsHyperlinks());
   if (errorOpen_ && setup_.together) writeErr("\n");
-  writeOut(view_->write(text, native::terminalSize()));
+  writeOut(view_->write(text));
   answerOpen_ = true;
 }
 
 void AskOutput::finishRendering() {
   if (!view_) return;
-  writeOut(view_->finish(native::terminalSize()));
+  writeOut(view_->finish());
   answerOpen_ = false;
 }
 
@@ -295,7 +295,7 @@ void AskOutput::closeLine() {
   if (!errorOpen_ && !answer) return;
   if (answer) {
     answerOpen_ = false;
-    if (view_) return writeOut(view_->makeRoom(native::terminalSize()));
+    if (view_) return writeOut(view_->makeRoom());
     ++brokenLines_;
   }
   writeErr("\n");

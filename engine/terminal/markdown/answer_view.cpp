@@ -2,7 +2,7 @@
 
 namespace tarv::terminal {
 
-std::string AnswerView::write(std::string_view text, native::TerminalSize screen) {
+std::string AnswerView::write(std::string_view text) {
   std::string settled;
   if (!inAnswer_) {
     text.remove_prefix(std::min(text.find_first_not_of("\r\n"), text.size()));
@@ -13,20 +13,20 @@ std::string AnswerView::write(std::string_view text, native::TerminalSize screen
   stream_.feed(settled, text);
   if (settled.empty() && !stream_.previewChanges() && !hidden_) return {};
   hidden_ = false;
-  return live_.show(settled, stream_.preview(), screen);
+  return live_.show(settled, stream_.preview());
 }
 
-std::string AnswerView::finish(native::TerminalSize screen) {
+std::string AnswerView::finish() {
   if (!std::exchange(inAnswer_, false)) return {};
   std::string rest;
   stream_.finish(rest);
   hidden_ = false;
-  return live_.show(rest, {}, screen);
+  return live_.show(rest, {});
 }
 
-std::string AnswerView::makeRoom(native::TerminalSize screen) {
+std::string AnswerView::makeRoom() {
   hidden_ = true;
-  return live_.show({}, {}, screen);
+  return live_.show({}, {});
 }
 
 }  // namespace tarv::terminal

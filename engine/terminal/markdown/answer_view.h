@@ -9,15 +9,16 @@ namespace tarv::terminal {
 // All of them return what the terminal is to be given.
 class AnswerView {
  public:
-  AnswerView(TerminalTheme theme, bool hyperlinks) : theme_(std::move(theme)), stream_(theme_, hyperlinks) {}
+  AnswerView(TerminalTheme theme, bool hyperlinks, ScreenSize size = native::terminalSize)
+      : theme_(std::move(theme)), stream_(theme_, hyperlinks), live_(std::move(size)) {}
   AnswerView(const AnswerView&) = delete;
   AnswerView& operator=(const AnswerView&) = delete;
 
-  std::string write(std::string_view text, native::TerminalSize screen);
+  std::string write(std::string_view text);
   // The answer is complete; the cursor stands at the beginning of a line then.
-  std::string finish(native::TerminalSize screen);
+  std::string finish();
   // Others want to write: takes the unfinished end away, which the next call brings back.
-  std::string makeRoom(native::TerminalSize screen);
+  std::string makeRoom();
 
  private:
   const TerminalTheme theme_;

@@ -54,21 +54,25 @@ std::size_t visibleLength(std::string_view text) {
   return text.size();
 }
 
-// The last lines, as many as fit: what has left the screen can't be changed any more.
-std::string_view lastLines(std::string_view text, native::TerminalSize screen) {
-  for (std::size_t end = text.find('\n'); end != text.npos && end + 1 < text.size(); end = text.find('\n')) {
-    if (rowsBelow(text, screen.columns) < screen.rows / 2) break;
-    text.remove_prefix(end + 1);
+// The last lines, as many as fit: what has left the screen can't be changed any more. Several go at once, so
+// that most new lines leave the others where they are.
+std::string_view lastLines(std::string_view text, const native::TerminalSize& screen) {
+  while (rowsBelow(text, screen.columns) >= screen.rows / 2) {
+    for (int i = 0; i <= screen.rows / 8; ++i) {
+      const std::size_t end = text.find('\n');
+      if (end == text.npos || end + 1 == text.size()) return text;
+      text.remove_prefix(end + 1);
+    }
   }
   return text;
 }
 
 }  // namespace
 
-std::string LiveText::show(std::string_view settled, std::string_view open, native::TerminalSize screen) {
+std::string LiveText::show(std::string_view settled, std::string_view open) {
   std::string out;
   std::string wanted(settled);
-  wanted += lastLines(open, screen);
+  wanted += open.contains('\n') ? lastLines(open, size_()) : open;
   const std::size_t visible = visibleLength(shown_);
   if (wanted.starts_with(shown_)) {
     out = wanted.substr(shown_.size());
@@ -78,6 +82,7 @@ std::string LiveText::show(std::string_view settled, std::string_view open, nati
   } else {
     const auto differ = std::ranges::mismatch(shown_, wanted).in1;
     const std::size_t line = std::string_view(shown_.begin(), differ).rfind('\n') + 1;
+    const native::TerminalSize screen = size_();
     const std::size_t rows = rowsBelow(std::string_view(shown_).substr(line), screen.columns);
     out = '\r';
     if (rows > 0) out += fmt::format("\x1b[{}A", std::min<std::size_t>(rows, screen.rows - 1u));

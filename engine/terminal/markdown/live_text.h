@@ -2,6 +2,7 @@
 // and nothing stands there twice, whatever the terminal's size becomes.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -9,13 +10,19 @@
 
 namespace tarv::terminal {
 
+// Asked only where it matters: the terminal may have changed, and to ask takes longer than to render a word.
+using ScreenSize = std::function<native::TerminalSize()>;
+
 class LiveText {
  public:
+  explicit LiveText(ScreenSize size) : size_(std::move(size)) {}
+
   // What brings `settled`, which stays, and then `open`, which the next call replaces, onto the screen. The
   // first call finds the cursor at the beginning of a line.
-  std::string show(std::string_view settled, std::string_view open, native::TerminalSize screen);
+  std::string show(std::string_view settled, std::string_view open);
 
  private:
+  ScreenSize size_;
   std::string shown_;  // of the text that may change
 };
 

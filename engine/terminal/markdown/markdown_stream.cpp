@@ -26,7 +26,8 @@ void MarkdownStream::feed(std::string& out, std::string_view text) {
   }
   unfinished_ += text;
   // Within a word nothing new can be shown, but for code.
-  const bool endsWord = block_ == Block::fence || std::ranges::any_of(text, [](char c) { return c < 0 || text::isSpace(c); });
+  const bool endsWord =
+      block_ == Block::fence || std::ranges::any_of(text, [](char c) { return c < 0 || text::isSpace(c); });
   previewChanges_ =
       completesLine || (endsWord && block_ != Block::table && unfinished_.size() < longestPreview);
   countLineFeeds(std::string_view(out).substr(before));
@@ -57,6 +58,7 @@ std::string MarkdownStream::preview() const {
       text::trim(std::string_view(unfinished_).substr(0, utf8::wholeLength(unfinished_)), "\r"));
   const std::string_view shown = shownOf(line);
   if (!shown.empty()) copy.takeLine(out, shown);
+  if (copy.block_ == Block::table) copy.endBlock(out);  // text, as long as no divider follows
   if (out.ends_with('\n')) out.pop_back();
   if (copy.block_ == Block::note) copy.writeNotes(out);
   return out;
@@ -70,7 +72,7 @@ std::string_view MarkdownStream::shownOf(std::string_view line) const {
   if (text.starts_with("```") || text.starts_with("~~~") || text.starts_with('|')) return {};
   line = line.substr(0, settledLength(line));
   line = line.substr(0, line.find_last_not_of(" \t") + 1);
-  return isOnlyMarks(line) || hasPipe(line) ? "" : line;
+  return isOnlyMarks(line) ? "" : line;
 }
 
 void MarkdownStream::takeLine(std::string& out, std::string_view line) {

@@ -40,7 +40,6 @@ class MarkdownStream {
   void takeLine(std::string& out, std::string_view line);
   bool goesOn(std::string& out, std::string_view line);
   void beginBlock(std::string& out, std::string_view line);
-  void beginIndentedCode(std::string& out, std::string_view line);
   void endBlock(std::string& out);
 
   void writeLine(std::string& out, std::string_view line);

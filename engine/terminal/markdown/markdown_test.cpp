@@ -180,21 +180,21 @@ TEST(AnswerView, ShowsTheSameHoweverTheTextArrives) {
     Screen whole(columns);
     whole.write(render(answer, baseTheme(true)));
     for (const std::size_t piece : {1, 2, 7, 50}) {
-      AnswerView view(baseTheme(true), false);
+      AnswerView view(baseTheme(true), false, [&] { return native::TerminalSize{columns, 100}; });
       Screen screen(columns);
       for (std::size_t at = 0; at < answer.size(); at += piece) {
-        screen.write(view.write(answer.substr(at, piece), {columns, 100}));
-        if (at % 11 == 0) screen.write(view.makeRoom({columns, 100}));
+        screen.write(view.write(answer.substr(at, piece)));
+        if (at % 11 == 0) screen.write(view.makeRoom());
       }
-      screen.write(view.finish({columns, 100}));
+      screen.write(view.finish());
       EXPECT_EQ(screen.text(), whole.text()) << columns << " columns, pieces of " << piece;
     }
   }
 }
 
 TEST(AnswerView, WordsAppearOnceTheyAreComplete) {
-  AnswerView view(colorlessTheme(), false);
-  const auto write = [&](std::string_view text) { return readable(view.write(text, {})); };
+  AnswerView view(colorlessTheme(), false, [] { return native::TerminalSize{}; });
+  const auto write = [&](std::string_view text) { return readable(view.write(text)); };
   EXPECT_EQ(write("The qui"), "The");
   EXPECT_EQ(write("ck **brown fox"), " quick");
   EXPECT_EQ(write("** jumps"), " <1>brown fox<22>");
