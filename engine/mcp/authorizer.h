@@ -15,7 +15,8 @@ class McpAuthorizer {
   virtual ~McpAuthorizer() = default;
 
   // The header's value, "Bearer ..." of the saved login; nothing while nobody is signed in. Asked before each
-  // request, from any thread; not for servers that have an Authorization header or a token of their own.
+  // request, from any thread; not for servers that have an Authorization header or a token of their own. A
+  // login is not renewed for a request whose deadline is near.
   virtual std::optional<SecretString> authorization(const McpServerConfig& server,
                                                     const CallControl& control) = 0;
 

@@ -4,6 +4,7 @@
 
 #include "engine/base/system/clock.h"
 #include "engine/mcp/tools/call_tool.h"
+#include "engine/mcp/tools/search.h"
 #include "native/folders.h"
 
 namespace tarv {
@@ -171,6 +172,30 @@ TEST(McpManager, WaitsForASlowServerOnce) {
   EXPECT_GE(load(), 1900);
   EXPECT_LT(load(), 1500);
   EXPECT_EQ(servers[0]->status().state, McpServerState::connecting);
+}
+
+// What doesn't fit on a page of the search comes on the next one.
+TEST(McpManager, LosesNoToolBetweenPages) {
+  Session session({scripted({"many"}, "many")});
+  const ContextLimitTable limits = contextLimits::defaults();
+  McpSearchRequest request{.words = {}, .server = "many", .limit = 20, .cursor = {}};
+  const auto next = [&](std::size_t bytes) {
+    const auto page = mcp_tools::search(session.manager, request,
+                                        {.limits = limits, .resultBytes = bytes, .allowed = {}}, {});
+    const json::Value found = *json::parse(page.value().json);
+    request.cursor = json::textMember(found, "next_cursor");
+    std::vector<std::string> names;
+    for (const json::Value& tool : *found.find("tools")->array())
+      names.emplace_back(json::textMember(tool, "name"));
+    return names;
+  };
+  const std::vector<std::string> whole = next(1u << 20);
+  ASSERT_EQ(whole.size(), 20u);
+  request.cursor.clear();
+  std::vector<std::string> pieces;
+  while (pieces.size() < whole.size()) std::ranges::copy(next(1000), std::back_inserter(pieces));
+  pieces.resize(whole.size());
+  EXPECT_EQ(pieces, whole);
 }
 
 TEST(McpManager, WritesArgumentsOnOneLine) {

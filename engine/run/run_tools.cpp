@@ -134,7 +134,8 @@ void RunTools::closeCommandCalls() {
 }
 
 CancelToken RunTools::cancelOf(const ToolCall& call) const {
-  return mcpCalls_->cancelOf(call.id).value_or(cancelToken());
+  const auto commands = mcpCalls_->cancelOf(call.id);
+  return commands ? *commands : cancelToken();
 }
 
 std::vector<ToolDef> RunTools::hostTools() const {

@@ -170,8 +170,9 @@ HttpChannel::Answer HttpChannel::exchange(net::Request request, const CancelToke
   int logins = 0, redirects = 0;
   bool sentAgain = false;
   // Anew for each request: the user may have signed in or out.
+  const CallControl control{.deadline = request.deadline, .cancel = cancel};
   SecretString login;
-  if (authorizer_) login = authorizer_->authorization(server_, {.cancel = cancel}).value_or(SecretString());
+  if (authorizer_) login = authorizer_->authorization(server_, control).value_or(SecretString());
   for (;;) {
     {
       std::lock_guard lock(mutex_);
@@ -209,8 +210,7 @@ HttpChannel::Answer HttpChannel::exchange(net::Request request, const CancelToke
       return answer;
     }
     if (!authorizer_ || logins++ == mostLogins) return answer;
-    auto renewal =
-        authorizer_->renew(server_, head.status, challenge ? *challenge : "", login, {.cancel = cancel});
+    auto renewal = authorizer_->renew(server_, head.status, challenge ? *challenge : "", login, control);
     if (!renewal.authorization) {
       answer.loss->reason = std::move(renewal.problem);
       if (renewal.passing) answer.loss->kind = Loss::Kind::refused;

@@ -66,14 +66,17 @@ McpLoginKeeper::Renewed McpLoginKeeper::keep(const McpLoginOwner& owner, const S
 
 // A login that is not the refused one any more. Without a refusal the renewal may succeed later.
 McpLoginKeeper::Renewed McpLoginKeeper::renewLogin(const McpLoginOwner& owner, const SecretString& refused,
-                                                   const CancelToken& cancel) {
-  const auto lock = mcpLogins::lockRenewal(owner, cancel);
+                                                   const CallControl& control) {
+  constexpr auto longestRenewal = std::chrono::seconds(15);
+  if (control.deadline && *control.deadline < std::chrono::steady_clock::now() + longestRenewal)
+    return std::unexpected(std::nullopt);
+  const auto lock = mcpLogins::lockRenewal(owner, control.cancel);
   auto found = find(owner);  // another tarv may have renewed it while this one waited
   if (!found || !*found) return std::unexpected(mcpLogins::findDropped(owner));
   McpLogin& login = **found;
   if (!(login.accessToken == refused)) return std::move(login);
   // An answer spends the token that is saved: from here on it is awaited and kept, whoever has given up.
-  if (login.refreshToken.empty() || cancel.cancelled()) return std::unexpected(std::nullopt);
+  if (login.refreshToken.empty() || control.cancel.cancelled()) return std::unexpected(std::nullopt);
   auto tokens = mcp_oauth::requestTokens(
       login.tokenEndpoint, {.kind = oauth::TokenForm::Kind::refresh, .value = login.refreshToken},
       login.resource, login.client, {});
@@ -97,7 +100,7 @@ std::optional<SecretString> McpLoginKeeper::authorization(const McpServerConfig&
   if (!found || !*found) return {};  // most servers want none, and who wants one says so
   const McpLogin& login = **found;
   if (!login.isDue() || login.refreshToken.empty()) return net::bearer(login.accessToken);
-  const Renewed renewed = renewLogin(owner, login.accessToken, control.cancel);
+  const Renewed renewed = renewLogin(owner, login.accessToken, control);
   if (renewed) return net::bearer(renewed->accessToken);
   if (renewed.error()) return {};
   return net::bearer(login.accessToken);  // it may still be good: the margin is long
@@ -122,7 +125,7 @@ McpAuthorizer::Renewal McpLoginKeeper::renew(const McpServerConfig& server, int 
       log::trace("mcp", "wanted scopes of {} not noted: {}", server.name, errorName(saved.error()));
     return {.problem = text::collapseToOneLine(server.name, 160) + " asks for more access"};
   }
-  const Renewed renewed = renewLogin(owner, login.accessToken, control.cancel);
+  const Renewed renewed = renewLogin(owner, login.accessToken, control);
   if (renewed) return {.authorization = net::bearer(renewed->accessToken)};
   if (renewed.error()) return {.problem = mcpLogins::describeRefusal(server.name, *renewed.error())};
   if (!login.refreshToken.empty()) {

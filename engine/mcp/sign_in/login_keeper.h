@@ -34,7 +34,7 @@ class McpLoginKeeper final : public McpAuthorizer {
   };
 
   Found find(const McpLoginOwner& owner);
-  Renewed renewLogin(const McpLoginOwner& owner, const SecretString& refused, const CancelToken& cancel);
+  Renewed renewLogin(const McpLoginOwner& owner, const SecretString& refused, const CallControl& control);
   Renewed keep(const McpLoginOwner& owner, const SecretString& before, McpLogin login);
   void giveUp(const McpLoginOwner& owner, const McpLogin& login, const McpRefusal& refusal);
   SecretString tokenOnDisk(const McpLoginOwner& owner, const SecretString& known);
