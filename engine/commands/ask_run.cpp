@@ -14,6 +14,7 @@
 #include "engine/commands/terminal_questions.h"
 #include "engine/config/connections/provider_errors.h"
 #include "engine/config/settings/settings_update.h"
+#include "engine/mods/profiles/guide.h"
 #include "engine/permissions/report.h"
 #include "engine/providers/effort_check.h"
 #include "engine/run/run_turns.h"
@@ -167,13 +168,8 @@ Result<> AskRun::tellNotices() {
       output_.tell(fmt::format("failed to save full access acknowledgment: {}", errorName(saved.error())));
     }
   }
-  if (const auto& profile = base_.settings.profile) {
-    for (const std::string& key : profile->ignoredKeys) {
-      output_.tell(fmt::format("note: profile '{}': tarv ignores its \"{}\"{}", profile->name,
-                               text::sanitized(key),
-                               key == "permission_mode" ? ", which only your own profiles may set" : ""));
-    }
-  }
+  for (const std::string& note : profiles::notesOn(base_.settings.profile.value_or(Profile())))
+    output_.line("tarv ask: note: " + note);
   const std::string placement = toolPlacement::olderWordsText(options_.toolPlacements);
   if (!placement.empty()) output_.tell("--config: " + placement);
   tellSettings(base_.settings.notices);

@@ -108,6 +108,29 @@ TEST(Profiles, ShapeSubagents) {
   EXPECT_THAT(children()[1].body, Not(HasSubstr("You only review.")));
 }
 
+// The lead sees both servers, the subagent only the one that its profile leaves it.
+TEST(Profiles, LeaveSubagentsCertainServers) {
+  ScriptedModel model({});
+  model.otherwise([](const ModelRequest& request) {
+    if (request.body.contains("You are the subagent")) return say("Looked.");
+    if (!request.toolResults().empty())
+      return say(request.body.contains("Looked.") ? "All done." : "I wait.");
+    return call("subagent", R"({"action":"message","agent":"r","message":"Look","profile":"reader"})");
+  });
+  Tarv tarv;
+  tarv.useModel(model);
+  tarv.home.write(".tarv/mcp.json",
+                  R"({"mcpServers":{"docs":{"command":"true"},"files":{"command":"true"}}})");
+  writeProfile(tarv.home, ".tarv/agents", "reader", R"({"description": "Reads", "mcp_servers": ["docs"]})");
+  EXPECT_THAT(tarv.run({"ask", "have somebody look"}).output, HasSubstr("All done."));
+  EXPECT_THAT(model.request(0).body, AllOf(HasSubstr("\\n- docs"), HasSubstr("\\n- files")));
+  const auto requests = model.requests();
+  const auto child = std::ranges::find_if(
+      requests, [](const ModelRequest& one) { return one.body.contains("You are the subagent"); });
+  ASSERT_NE(child, requests.end());
+  EXPECT_THAT(child->body, AllOf(HasSubstr("\\n- docs"), Not(HasSubstr("\\n- files"))));
+}
+
 TEST(Profiles, ShapeTheSessionsOfAnEditor) {
   ScriptedModel model({});
   model.otherwise(say("Read."));

@@ -14,6 +14,7 @@
 #include "engine/base/text/display_text.h"
 #include "engine/base/text/text.h"
 #include "engine/hooks/registry.h"
+#include "engine/mods/profiles/guide.h"
 #include "engine/sessions/open.h"
 
 namespace tarv::acp {
@@ -33,6 +34,8 @@ Attached attach(AcpServer& server, std::unique_ptr<AcpSession> session) {
   TRY(session->openProvider());
   session->permissionMode = session->settings.permissionMode;
   server.folder = session->settings.workspace;
+  std::ranges::move(profiles::notesOn(session->settings.profile.value_or(Profile())),
+                    std::back_inserter(session->pendingNotices));
   if (const AcpSession* before = server.session.get()) {
     if (const auto hooks = before->hooks.load()) hooks->endSession(before->id(), "other");
     LeftSession& left = server.left[before->id()];

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "engine/base/text/display_text.h"
 #include "engine/base/text/utf8.h"
 
 namespace tarv::profiles {
@@ -39,6 +40,15 @@ std::string guide(const std::vector<Profile>& profiles) {
     text += fmt::format("\n- {}{}: {}", one.name, from, shortened(one.description));
   }
   return text;
+}
+
+std::vector<std::string> notesOn(const Profile& profile) {
+  std::vector<std::string> notes;
+  for (const std::string& key : profile.ignoredKeys) {
+    notes.push_back(fmt::format("profile '{}': tarv ignores its \"{}\"{}", profile.name, text::sanitized(key),
+                                key == "permission_mode" ? ", which only your own profiles may set" : ""));
+  }
+  return notes;
 }
 
 }  // namespace tarv::profiles
