@@ -69,23 +69,22 @@ LinkTarget resolve_link(std::string_view link, const std::string& folder) {
   using Kind = LinkTarget::Kind;
   constexpr std::string_view project_file = "tarv-file:";
   link = ui::trim_white_space(link);
-  if (link.empty()) return {};
-  if (link.starts_with(project_file)) {
-    const std::string named(link.substr(project_file.size()));
-    const std::string path = paths::resolve({folder, named});
-    return is_file(path) ? LinkTarget{Kind::file, path} : LinkTarget{Kind::missing_file, named};
-  }
-  // As agents write them: [main.rs](src/main.rs:12).
-  const bool web = link.starts_with("http://") || link.starts_with("https://");
-  if (!web && !link.starts_with("file://")) {
+  const bool is_ours = link.starts_with(project_file);
+  if (is_ours) link.remove_prefix(project_file.size());
+  if (link.empty() || link.starts_with('#')) return {};  // a place in the same text
+  const auto starts = [&](std::string_view what) { return link.starts_with(what); };
+  if (is_ours || (!starts("http://") && !starts("https://") && !starts("file://"))) {
+    // As agents write them: [main.rs](src/main.rs:12).
     for (const std::string& named :
          {std::string(link), without_line(link), without_line(url::percentDecode(link))}) {
       const std::string path = paths::resolve({folder, named});
-      if (!folder.empty() && is_file(path)) return {Kind::file, path};
+      if ((!folder.empty() || starts("/")) && is_file(path)) return {Kind::file, path};
     }
-    const bool mail = link.starts_with("mailto:");
-    if (has_scheme(link) && !mail && !link.starts_with("localhost")) return {};
-    if (mail) return {Kind::address, std::string(link)};
+    if (!is_ours && starts("mailto:")) return {Kind::address, std::string(link)};
+    // "README.md" and "main.rs" could be sites, too: nobody means those.
+    const bool is_site = starts("www.") || starts("localhost") || starts(":");
+    if (is_ours || (!is_site && !has_scheme(link))) return {Kind::missing_file, std::string(link)};
+    if (!is_site) return {};
   }
   const std::string address = normalize_address(link);
   const std::string path = words::file_url_to_path(address);

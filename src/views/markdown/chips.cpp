@@ -72,14 +72,15 @@ Element file_chip(const std::string& path, const std::string& label, const Look&
                .icon = "file",
                .title = label.empty() ? name : label,
                .subtitle = label.empty() || label == name ? "" : name,
-               .target = path},
+               .target = "tarv-file:" + path},
               look);
 }
 
 Element link_chip(const std::string& target, const std::string& label, const Look& look) {
   if (const std::string path = words::file_url_to_path(target); !path.empty())
     return file_chip(path, label == target || label == path ? "" : label, look);
-  if (!target.contains(':')) return file_chip(target, label == target ? "" : label, look);
+  if (!target.contains(':') && !target.starts_with("www."))
+    return file_chip(target, label == target ? "" : label, look);
   const std::string shown = host_label(target);
   const std::size_t slash = shown.find('/');
   const std::string host = shown.substr(0, slash);
@@ -100,7 +101,9 @@ std::optional<Element> chip_of(const std::vector<Span>& line, const Look& look) 
   if (line.size() == 1 && line[0].code && !line[0].link && is_file_name(text))
     return file_chip(text, "", look);
   const auto is_same_link = [&](const Span& span) { return span.link == line[0].link; };
-  if (!line[0].link || line[0].link->empty() || !std::ranges::all_of(line, is_same_link)) return std::nullopt;
+  if (!line[0].link || line[0].link->empty() || line[0].link->starts_with('#') ||
+      !std::ranges::all_of(line, is_same_link))
+    return std::nullopt;
   std::string label;
   for (const Span& span : line) label += span.text;
   return link_chip(*line[0].link, std::string(trim_white_space(label)), look);

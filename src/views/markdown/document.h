@@ -42,8 +42,10 @@ struct Block {
   std::vector<Block> children;
 };
 
+// Whether a paragraph's lines run together, as in what agents write.
+enum class LineBreaks : std::uint8_t { joined, kept };
 // Any text is Markdown. HTML is plain text, but for <br>.
-std::vector<Block> parse(std::string_view text);
+std::vector<Block> parse(std::string_view text, LineBreaks breaks = LineBreaks::joined);
 
 // What of a text that still arrives can be shown so that nothing already shown changes its look: open
 // emphasis is closed, and a marker whose meaning the next letters decide waits for them.

@@ -19,6 +19,16 @@ bool ends_address(std::string_view rest) {
   return std::ranges::any_of(signs, [&](std::string_view sign) { return rest.starts_with(sign); });
 }
 
+std::size_t find_address(std::string_view text) {
+  std::size_t at = text.find("http");
+  while (at != std::string_view::npos && !text.substr(at).starts_with("http://") &&
+         !text.substr(at).starts_with("https://"))
+    at = text.find("http", at + 1);
+  return at;
+}
+
+}  // namespace
+
 // Closing brackets belong to the address when it has opened them.
 std::size_t address_length(std::string_view text) {
   int round = 0, square = 0;
@@ -32,12 +42,6 @@ std::size_t address_length(std::string_view text) {
   while (end > 0 && std::string_view(",.:;!?*").contains(text[end - 1])) end--;
   return end;
 }
-
-std::size_t find_address(std::string_view text) {
-  return std::min(text.find("https://"), text.find("http://"));
-}
-
-}  // namespace
 
 std::string host_label(std::string_view address) {
   for (const char* start : {"https://", "http://", "www."}) remove_all(address, start);
@@ -55,13 +59,14 @@ std::string host_label(std::string_view address) {
   return host + "/" + std::string(path.substr(0, end)) + (end < path.size() ? "..." : "");
 }
 
-void append_linked(std::vector<Span>& line, const Span& span) {
+void append_linked(std::vector<Span>& line, Span span) {
+  const std::string all = std::exchange(span.text, {});
   const auto add = [&](std::string_view text) {
     if (text.empty()) return;
     line.push_back(span);
     line.back().text = text;
   };
-  std::string_view rest = span.text;
+  std::string_view rest = all;
   while (!span.link && !span.code) {
     const std::size_t start = find_address(rest);
     if (start == std::string_view::npos) break;

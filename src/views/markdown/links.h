@@ -9,6 +9,9 @@ namespace tarv::markdown {
 std::string host_label(std::string_view address);
 
 // Adds a text to a line; the web addresses in it become links.
-void append_linked(std::vector<Span>& line, const Span& span);
+void append_linked(std::vector<Span>& line, Span span);
+
+// Of the web address that begins the text.
+std::size_t address_length(std::string_view text);
 
 }  // namespace tarv::markdown

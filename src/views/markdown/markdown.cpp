@@ -217,7 +217,7 @@ class Renderer {
                                  .clip()
                                  .cursor(Cursor::pointer)
                                  .on_click([path, open = look_.open_link](MouseEvent&, Window& window) {
-                                   if (open) open(path, window);
+                                   if (open) open("tarv-file:" + path, window);
                                  })
                                  .child(Image(path)));
   }
@@ -230,7 +230,8 @@ class Renderer {
 }  // namespace
 
 Element render(std::string_view text, const Look& look) {
-  if (!look.arriving) return Renderer(look).blocks(parse(text), 9);
+  const LineBreaks breaks = look.keeps_lines ? LineBreaks::kept : LineBreaks::joined;
+  if (!look.arriving) return Renderer(look).blocks(parse(text, breaks), 9);
   const std::vector<Block> document = parse(settle(text));
   const Block* last = document.empty() ? nullptr : &document.back();
   while (last && !last->children.empty()) last = &last->children.back();

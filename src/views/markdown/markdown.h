@@ -10,7 +10,8 @@ struct Look {
   ui::Theme theme;
   float size = 14;
   ui::Family family = ui::Family::sans;
-  bool arriving = false;  // the text is still being written
+  bool arriving = false;     // the text is still being written
+  bool keeps_lines = false;  // as a person has typed them
   // A click on a link; nothing is opened here.
   std::function<void(const std::string& target, ui::Window&)> open_link;
   // A picture or video that shows in place of what names it.

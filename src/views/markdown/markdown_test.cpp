@@ -59,8 +59,59 @@ TEST(Markdown, ReadsEveryKindOfBlock) {
       {"![A cat](https://evil.example/cat.png)", "image[https://evil.example/cat.png|A cat]"},
       {"text[^1]\n\n[^1]: word", "p[text¹] note[1|p[word]]"},
       {"x^2^ and a^b, 2^", "p[x² and a^b, 2^]"},
+      {"[^a-z] is no note", "p[[^a-z] is no note]"},
   };
   for (const auto& [text, blocks] : cases) EXPECT_EQ(describe(parse(text)), blocks) << text;
+}
+
+TEST(Markdown, SignsMeanWhatPeopleMean) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"costs $5-$10, $1,000–$2,000", "costs $5-$10, $1,000–$2,000"},
+      {"$HOME/bin:$PATH", "$HOME/bin:$PATH"},
+      {"$10/mo (**$100/yr**)", "$10/mo (b($100/yr))"},
+      {"$5 for `x` and $6", "$5 for c(x) and $6"},
+      {"$a_1 * b_2$ and $$", "i(a₁ * b₂) and $$"},
+      {"~5–~10 ms, H~2~O, path:~/a:~/b, ~~no~~", "~5–~10 ms, H₂O, path:~/a:~/b, s(no)"},
+      {"https://a.b/x/__init__.py *or* _https://a.b/x_",
+       "<https://a.b/x/__init__.py>(a.b/x/__init__.py) i(or) i<https://a.b/x>(a.b/x)"},
+      {"<https://a.b/_x_>", "<https://a.b/_x_>(https://a.b/_x_)"},
+      {"[~](https://a.b/_x_)", "<https://a.b/_x_>(~)"},
+  };
+  for (const auto& [text, line] : cases) EXPECT_EQ(describe(parse(text).front().spans), line) << text;
+}
+
+TEST(Markdown, CodeStaysAsItIs) {
+  const std::string code = "$5 ~a~ https://a.b/_x_\n|-|-|\n[^x]: y";
+  const std::string indented = "    $5 ~a~\n    |-|-|";
+  const std::pair<std::string, std::string> cases[] = {
+      {"~~~\n" + code + "\n~~~", "code[" + code + "]"},
+      {"````\n```\n" + code + "\n```\n````", "code[```\n" + code + "\n```]"},
+      {"> ```\n> $5\n> ```\n\n~5~", "quote[code[$5]] p[~5~]"},
+      {"- ```\n  $5\n  ```\n  $6", "list[•|item[•|code[$5] p[$6]]]"},
+      {"a\n\n" + indented, "p[a] code[$5 ~a~\n|-|-|]"},
+      {"- a\n\n    $5 - $6", "list[•|item[•|p[a] p[$5 - $6]]]"},
+      {"`` $5 ` ~a~ ``", "p[c($5 ` ~a~)]"},
+  };
+  for (const auto& [text, blocks] : cases) EXPECT_EQ(describe(parse(text)), blocks) << text;
+}
+
+TEST(Markdown, KeepsTheLinesThatPeopleType) {
+  EXPECT_EQ(describe(parse("one\ntwo", LineBreaks::kept)), "p[one\ntwo]");
+}
+
+std::size_t depth(const std::vector<Block>& blocks) {
+  return blocks.empty() ? 0 : 1 + depth(blocks.front().children);
+}
+
+TEST(Markdown, DeepNestingAndManyAddressesDoNoHarm) {
+  std::string quotes(20000, '>'), items, addresses;
+  for (int i = 0; i < 5000; i++) {
+    items += "+ ";
+    addresses += "http://a.b/" + std::to_string(i) + " and some words more ";
+  }
+  EXPECT_LE(depth(parse(quotes + " x")), 40U);
+  EXPECT_LE(depth(parse(items + "x")), 40U);
+  EXPECT_EQ(parse(addresses).front().spans.size(), 10000U);
 }
 
 TEST(Markdown, WritesFormulasAsText) {
@@ -150,6 +201,18 @@ TEST(Markdown, CopiesCodeAndOpensLinks) {
   test.press_at({line.x + 5, line.y + 5});
   test.release_at({line.x + 5, line.y + 5});
   EXPECT_EQ(opened, "https://a.b");
+}
+
+TEST(Markdown, AFilesNameLeadsToTheFile) {
+  ui::TestApp test;
+  std::string opened;
+  const Look look{.theme = theme::build_palette(theme::theme_named("dark")),
+                  .open_link = [&](const std::string& target, ui::Window&) { opened = target; }};
+  test.app.set_global(look.theme);
+  test.show([&](ui::Window&) { return ui::Box("all").child(render("`src/README.md`", look)); });
+  test.draw();
+  test.click("file-" + std::to_string(std::hash<std::string>()("src/README.md")));
+  EXPECT_EQ(opened, "tarv-file:src/README.md");
 }
 
 }  // namespace

@@ -148,4 +148,8 @@ std::string superscript(std::string_view text) {
   return out;
 }
 
+std::optional<std::string> subscript(std::string_view text) {
+  return moved(text, lowered);
+}
+
 }  // namespace tarv::markdown

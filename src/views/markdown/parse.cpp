@@ -2,16 +2,21 @@
 
 #include <charconv>
 
+#include "engine/base/text/text.h"
 #include "engine/base/text/utf8.h"
 #include "src/views/markdown/document.h"
 #include "src/views/markdown/links.h"
 #include "src/views/markdown/math.h"
+#include "src/views/markdown/prepare.h"
 
 namespace tarv::markdown {
 
 namespace {
 
 using Kind = Block::Kind;
+using Notes = std::set<std::string, std::less<>>;
+
+constexpr std::size_t deepest = 32;  // of quotes and lists in each other
 
 std::string decode_entity(std::string_view entity) {
   static constexpr std::pair<std::string_view, std::string_view> names[] = {
@@ -56,18 +61,24 @@ void break_lines(std::string& text) {
 }
 
 // "[^1]" refers to a footnote, "x^2^" is a power.
-std::vector<Span> with_raised(Span span) {
+std::vector<Span> with_raised(Span span, const Notes& notes) {
   std::vector<Span> out;
-  std::string_view rest = span.text;
+  const std::string all = std::exchange(span.text, {});
+  std::string_view rest = all;
   const auto add = [&](std::string text) {
     if (text.empty()) return;
     out.push_back(span);
     out.back().text = std::move(text);
   };
+  // "[^a-z]" is none; the note of "[^1]" may still arrive.
+  const auto is_label = [&](std::string_view label) {
+    return notes.contains(label) || std::ranges::all_of(label, text::isDigit);
+  };
   for (std::size_t at = 0; !span.code && (at = rest.find('^', at)) != std::string_view::npos;) {
     const bool is_note = at > 0 && rest[at - 1] == '[';
     const std::size_t end = rest.find_first_of(is_note ? "] \n" : "^ \n", at + 1);
-    if (end == std::string_view::npos || end == at + 1 || rest[end] != (is_note ? ']' : '^')) {
+    if (end == std::string_view::npos || end == at + 1 || rest[end] != (is_note ? ']' : '^') ||
+        (is_note && !is_label(rest.substr(at + 1, end - at - 1)))) {
       at++;
       continue;
     }
@@ -81,38 +92,10 @@ std::vector<Span> with_raised(Span span) {
   return out;
 }
 
-// A formula between "$"; "from $5 to $6" is none.
-bool is_formula(std::string_view text) {
-  return !text.empty() && !std::isspace(static_cast<unsigned char>(text.front())) &&
-         !std::isspace(static_cast<unsigned char>(text.back()));
-}
-
-// What the parser reads in another way than people mean it: "[^1]: note" becomes a paragraph, not a link's
-// address, and "|-|-|" is enough for a table.
-std::string prepare(std::string_view text) {
-  std::string out;
-  bool in_code = false;
-  for (std::size_t at = 0; at < text.size();) {
-    const std::size_t line_end = text.find('\n', at);
-    const std::size_t end = line_end == std::string_view::npos ? text.size() : line_end + 1;
-    const std::string_view line = text.substr(at, end - at);
-    at = end;
-    if (line.find_first_not_of(' ') != std::string_view::npos &&
-        line.substr(line.find_first_not_of(' ')).starts_with("```"))
-      in_code = !in_code;
-    if (!in_code && line.starts_with("[^") && line.contains("]:")) out += "\n\\";
-    const bool is_table_rule = !in_code && line.contains('|') && line.contains('-') &&
-                               line.find_first_not_of("|:- \t\r\n") == std::string_view::npos;
-    for (std::size_t i = 0; i < line.size(); i++) {
-      out += line[i];
-      if (is_table_rule && line[i] == '-' && !line.substr(i + 1).starts_with('-')) out += "--";
-    }
-  }
-  return out;
-}
-
 class Reader {
  public:
+  Reader(Notes notes, LineBreaks breaks) : notes_(std::move(notes)), breaks_(breaks) {}
+
   std::vector<Block> read(std::string_view text) {
     blocks_.emplace_back();
     MD_PARSER parser{};
@@ -155,7 +138,13 @@ class Reader {
   void pop() {
     Block done = std::move(open());
     blocks_.pop_back();
-    open().children.push_back(std::move(done));
+    // Whoever draws goes down into each level: a thousand ">" would exhaust the stack.
+    const bool is_container = done.kind == Kind::quote || done.kind == Kind::list || done.kind == Kind::item;
+    if (is_container && blocks_.size() > deepest) {
+      std::ranges::move(done.children, std::back_inserter(open().children));
+    } else {
+      open().children.push_back(std::move(done));
+    }
   }
 
   // The words since the last block become one.
@@ -172,7 +161,7 @@ class Reader {
     std::vector<Span> out;
     for (Span& span : std::exchange(line_, {})) {
       if (!span.code) break_lines(span.text);
-      for (Span& part : with_raised(std::move(span))) append_linked(out, part);
+      for (Span& part : with_raised(std::move(span), notes_)) append_linked(out, std::move(part));
     }
     return out;
   }
@@ -341,7 +330,6 @@ class Reader {
     }
   }
   void add_formula() {
-    if (!is_formula(formula_)) return add(styled("$" + formula_ + "$"));
     Span span = styled(math_to_text(formula_));
     span.italic = true;
     add(std::move(span));
@@ -351,7 +339,7 @@ class Reader {
     std::string words(text);
     if (type == MD_TEXT_NULLCHAR) words = "\uFFFD";
     if (type == MD_TEXT_BR) words = "\n";
-    if (type == MD_TEXT_SOFTBR) words = " ";
+    if (type == MD_TEXT_SOFTBR) words = breaks_ == LineBreaks::kept ? "\n" : " ";
     if (type == MD_TEXT_ENTITY) words = decode_entity(text);
     if (type == MD_TEXT_LATEXMATH) {
       formula_ += words;
@@ -377,6 +365,8 @@ class Reader {
     }
   }
 
+  const Notes notes_;
+  const LineBreaks breaks_;
   std::vector<Block> blocks_;  // the open ones, the document first
   std::vector<Span> line_;
   std::vector<Span> styles_;
@@ -388,8 +378,9 @@ class Reader {
 
 }  // namespace
 
-std::vector<Block> parse(std::string_view text) {
-  return Reader().read(prepare(text));
+std::vector<Block> parse(std::string_view text, LineBreaks breaks) {
+  Source source = prepare(text);
+  return Reader(std::move(source.notes), breaks).read(source.text);
 }
 
 }  // namespace tarv::markdown

@@ -1,4 +1,5 @@
 #include "src/views/markdown/document.h"
+#include "src/views/markdown/prepare.h"
 
 namespace tarv::markdown {
 
@@ -10,12 +11,6 @@ std::string_view trimmed(std::string_view line) {
   const std::size_t start = line.find_first_not_of(blanks);
   if (start == std::string_view::npos) return {};
   return line.substr(start, line.find_last_not_of(" \t\r") + 1 - start);
-}
-
-// "```" or "~~~" and more; 0 for another line.
-std::size_t fence_length(std::string_view line) {
-  if (!line.starts_with("```") && !line.starts_with("~~~")) return 0;
-  return std::min(line.size(), line.find_first_not_of(line[0]));
 }
 
 // The text's last paragraph begins at `start`; `fence` is open there.
@@ -116,6 +111,7 @@ class Marks {
     if (!std::string_view("*_~`").contains(c)) return at + 1;
     std::size_t end = std::min(text_.size(), text_.find_first_not_of(c, at));
     if (c == '`') return read_code(at, end);
+    if (c == '~' && end - at == 1 && end < text_.size()) return end;  // "~5 ms"
     mark(at, end);
     return end;
   }

@@ -119,7 +119,8 @@ Element user_row(const RowPlace& place, Cx& cx) {
                   .padding({8, 14, 8, 14})
                   .corner_radius(20)
                   .fill(theme.surface_3)
-                  .child(markdown::render(shown, {.theme = theme, .open_link = link_opener(cx)})));
+                  .child(markdown::render(
+                      shown, {.theme = theme, .keeps_lines = true, .open_link = link_opener(cx)})));
   }
   return out.child(
       actions(group)
@@ -142,12 +143,11 @@ Element reply_row(const RowPlace& place, Cx& cx) {
   const bool arriving = place.task.running && index + 1 == place.task.items.size();
   const auto media = [&](const std::string& target) { return reply_media(target, place.task.folder, cx); };
   Box out(Id("message", index));
-  out.hover_group(group).child(markdown::render(
-      reply.text, {.theme = theme,
-                   .family = reply_family(),
-                   .arriving = arriving,
-                   .open_link = link_opener(cx),
-                   .media = media}));
+  out.hover_group(group).child(markdown::render(reply.text, {.theme = theme,
+                                                             .family = reply_family(),
+                                                             .arriving = arriving,
+                                                             .open_link = link_opener(cx),
+                                                             .media = media}));
   if (!place.row.is_last) return out;
 
   const app::UserMessage* prompt = place.is_end ? prompt_before(place.task, index) : nullptr;
