@@ -46,8 +46,9 @@ ReviewVerdict unavailable(ReviewFailure why) {
 }  // namespace
 
 void SafetyReviewer::beginTurn(std::string userRequests) {
-  model_ = reviewerFor(base_);
-  requests_ = std::move(userRequests);
+  Turn turn{reviewerFor(base_), std::move(userRequests)};
+  const std::lock_guard lock(mutex_);
+  turn_ = std::move(turn);
 }
 
 std::string SafetyReviewer::requestsOf(std::span<const ConversationFrame> history, const UserInput& prompt) {
@@ -69,14 +70,15 @@ std::string SafetyReviewer::requestsOf(std::span<const ConversationFrame> histor
 Result<ReviewVerdict> SafetyReviewer::review(const ToolCall& call, const permissions::ReviewEvidence& action,
                                              const CancelToken& cancel,
                                              const std::function<void(std::string_view)>& waiting) const {
-  if (!model_ || !base_.provider) return unavailable(ReviewFailure::transportUnconfigured);
+  const auto [reviewer, requests] = turn();
+  if (!reviewer || !base_.provider) return unavailable(ReviewFailure::transportUnconfigured);
   const LoadedSettings& settings = base_.settings;
   const bool gateway = settings.model.provider.kind == ProviderKind::gateway;
-  const ModelRef model{base_.provider->provider(), *model_};
+  const ModelRef model{base_.provider->provider(), *reviewer};
   const auto ask = [&](ModelCallRequest request) {
     request.model = model;
     request.credential = settings.credential.credential;
-    request.options.supportedEfforts = base_.provider->capabilities(*model_).efforts;
+    request.options.supportedEfforts = base_.provider->capabilities(model.model).efforts;
     request.options.effort = model::leastEffort(request.options.supportedEfforts);
     if (gateway) {
       request.options.upstreamProviders = settings.providerOrder;
@@ -87,11 +89,11 @@ Result<ReviewVerdict> SafetyReviewer::review(const ToolCall& call, const permiss
   };
   permissions::ReviewRequest request{.callId = call.id,
                                      .subagent = subagent_,
-                                     .userRequests = requests_,
+                                     .userRequests = requests,
                                      .priorResults = results_.text(),
                                      .action = action};
   const permissions::ReviewTransport transport{.call = ask, .waiting = waiting, .model = model};
-  if (gateway && reviewService::isNamed(*model_)) return askService(call, request, transport, cancel);
+  if (gateway && reviewService::isNamed(*reviewer)) return askService(call, request, transport, cancel);
   if (gateway) request.answers = results_.storedAnswers();  // the others' reviewers have only one tool
   return permissions::review(request, transport, cancel);
 }

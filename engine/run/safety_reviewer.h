@@ -1,6 +1,8 @@
 // Has the provider's reviewer model look at the actions of a run.
 #pragma once
 
+#include <mutex>
+
 #include "engine/permissions/review_background.h"
 #include "engine/permissions/safety_review.h"
 #include "engine/run/run_base.h"
@@ -16,8 +18,8 @@ class SafetyReviewer {
   static std::string requestsOf(std::span<const ConversationFrame> history, const UserInput& prompt);
   // Takes that over, and who reviews for the provider.
   void beginTurn(std::string userRequests);
-  const std::string& userRequests() const { return requests_; }
-  const std::optional<std::string>& model() const { return model_; }  // nothing where the provider has none
+  std::string userRequests() const { return turn().requests; }
+  std::optional<std::string> model() const { return turn().model; }  // nothing where the provider has none
   void sawResult(const ToolCall& call, std::string_view text) { results_.add(call.id, call.name, text); }
 
   // `waiting` hears why the review takes long. Error: Cancelled.
@@ -26,13 +28,21 @@ class SafetyReviewer {
                                const std::function<void(std::string_view)>& waiting) const;
 
  private:
+  struct Turn {
+    std::optional<std::string> model;
+    std::string requests;
+  };
+  Turn turn() const {
+    const std::lock_guard lock(mutex_);
+    return turn_;
+  }
   Result<ReviewVerdict> askService(const ToolCall& call, const permissions::ReviewRequest& request,
                                    permissions::ReviewTransport transport, const CancelToken& cancel) const;
 
   const RunBase& base_;
   const bool subagent_;
-  std::optional<std::string> model_;
-  std::string requests_;
+  mutable std::mutex mutex_;  // guards the next one: a command's call may be reviewed while a turn begins
+  Turn turn_;
   permissions::RecentResults results_;
 };
 

@@ -129,6 +129,15 @@ TEST_F(McpCommand, SignsInAndOut) {
   EXPECT_THAT(mcp({"list"}), Not(HasSubstr("saved login")));
 
   ASSERT_THAT(mcp({"remove", "docs"}), HasSubstr("Removed docs"));
+  tarv.environment["TOKEN"] = "x";
+  tarv.home.write(
+      ".tarv/mcp.json",
+      R"({"mcpServers":{"own":{"type":"http","url":"https://a.example/","bearer_token_env":"TOKEN"},)"
+      R"("docs":{"type":"http","url":"https://a.example/",)"
+      R"("oauth":{"client_id":"a","client_secret_env":"NOT_SET"}}}})");
+  EXPECT_EQ(mcp({"login", "own"}), "1: own uses the token in $TOKEN, so a login would have no effect.\n");
+  EXPECT_EQ(mcp({"login", "docs"}), "1: docs needs $NOT_SET.\n");
+  tarv.home.write(".tarv/mcp.json", "{}");
   signIn({"mcp", "add", "docs", server.mcpUrl()});
   EXPECT_EQ(mcp({"remove", "docs"}), "Removed docs from ~/.tarv/mcp.json, and deleted its login.\n");
   EXPECT_EQ(server.revoked().size(), 2u);

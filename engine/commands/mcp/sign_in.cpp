@@ -38,7 +38,9 @@ std::string heldBackText(const Context& context, const McpServerConfig& server) 
   const McpManager manager(context.managerFor({.servers = {server}}, nullptr));
   const McpServerStatus status = manager.status().front();
   if (status.state <= McpServerState::failed) return {};
-  std::string text = fmt::format("{} is {}", shown(server.name), describeStatus(status, false));
+  const bool lacks = !status.variable.empty();  // "needs $NAME"
+  std::string text =
+      fmt::format("{} {}{}", shown(server.name), lacks ? "" : "is ", describeStatus(status, false));
   if (status.state == McpServerState::waitingForApproval) text += ": tarv mcp approve " + shown(server.name);
   return text + ".";
 }
