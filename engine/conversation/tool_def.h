@@ -134,6 +134,7 @@ struct ToolDef {
   bool builtIn = true;             // false: a tool of the host
   bool idempotent = false;         // host tools: as the host declares them
   bool declaredReadOnly = false;   // likewise
+  bool onDemand = false;           // this run's model reaches it through the toolbox, not in its requests
   std::string_view commandAction;  // the "action" that starts a command
 
   ParsedCall (*parse)(ToolContext& context, std::string_view arguments) = nullptr;

@@ -1,6 +1,9 @@
 #include "engine/run/run_skills.h"
 
+#include <fmt/format.h>
+
 #include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 #include "engine/skills/catalogue.h"
 #include "engine/skills/lookup.h"
 #include "engine/skills/warnings.h"
@@ -31,6 +34,23 @@ compaction::PreparedMenu skillsWithoutToolbox(const skills::SkillCatalog& skills
   auto [text, notes] = skills::buildCatalogPrompt(skills.entries, limits, contextWindow, workspace);
   return {.text = skills::discoveryWarningTag(skills.diagnostics) + text,
           .warning = std::string(text::trim(notes))};
+}
+
+std::string skillListing(const RunBase& run) {
+  constexpr std::size_t longest = 110;
+  const skills::SkillCatalog found =
+      skills::discover({run.settings.workspace, run.settings.skillSymlinkAuthorities});
+  std::vector<std::string_view> names;
+  std::string out;
+  for (const skills::SkillEntry& skill : found.entries) {
+    if (std::ranges::find(names, skill.name) != names.end()) continue;
+    names.push_back(skill.name);
+    const std::string_view line = std::string_view(skill.description).substr(0, skill.description.find('\n'));
+    out += fmt::format("${}  {}{}\n", skill.name, utf8::prefix(line, longest),
+                       line.size() > longest ? "..." : "");
+  }
+  if (names.empty()) return "No skills are installed.\n";
+  return out + fmt::format("\n{} skills\n", names.size());
 }
 
 }  // namespace tarv

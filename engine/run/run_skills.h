@@ -2,6 +2,7 @@
 #pragma once
 
 #include "engine/compaction/toolbox_menu.h"
+#include "engine/run/run_base.h"
 #include "engine/skills/session_skills.h"
 
 namespace tarv {
@@ -15,5 +16,8 @@ compaction::PreparedMenu skillsWithoutToolbox(const skills::SkillCatalog& skills
                                               const ContextLimitTable& limits,
                                               std::optional<std::uint64_t> contextWindow,
                                               std::string_view workspace);
+
+// What the user sees of them: "$pdf  Reads the pages of PDF files" and so on.
+std::string skillListing(const RunBase& run);
 
 }  // namespace tarv

@@ -13,6 +13,7 @@
 #include "engine/run/subagent_conversation.h"
 #include "engine/sessions/open.h"
 #include "engine/shell/rows.h"
+#include "engine/skills/install_tool.h"
 #include "engine/tools/call_titles.h"
 #include "engine/tools/dispatch.h"
 #include "engine/tools/rows.h"
@@ -28,14 +29,13 @@ std::vector<ToolDef> allBuiltInTools() {
                              shell::toolRow(),    toolRows::readToolResult};
   std::ranges::copy(code_tools::rows, std::back_inserter(tools));
   for (const ToolDef& tool : {toolRows::folderTree, toolRows::subagent, toolRows::question, toolRows::toolbox,
-                              vision::toolRow, web::searchRow, monitors::toolRow})
+                              vision::toolRow, web::searchRow, monitors::toolRow, skills::installRow})
     tools.push_back(tool);
   return tools;
 }
 
 namespace {
 
-// LATER: the toolbox also holds those that the settings offer on demand only.
 std::vector<ToolDef> toolsFor(const RunTools::Setup& setup) {
   const bool leads = setup.agentName.empty();
   std::vector<ToolDef> tools = allBuiltInTools();
@@ -49,6 +49,16 @@ std::vector<ToolDef> toolsFor(const RunTools::Setup& setup) {
   std::erase_if(tools, [&](const ToolDef& tool) { return ToolDef::find(setup.hostTools, tool.name()); });
   if (leads) std::ranges::copy(setup.hostTools, std::back_inserter(tools));
   return tools;
+}
+
+// Those that the toolbox holds, where there is one.
+std::vector<std::string> onDemandTools(std::span<const ToolDef> tools, const ToolPlacements& placements) {
+  std::vector<std::string> names;
+  for (const ToolDef& tool : tools) {
+    const bool moved = toolPlacement::placementOf(placements, tool.name()) == ToolPlacement::onDemand;
+    if (tool.builtIn && moved) names.emplace_back(tool.name());
+  }
+  return names;
 }
 
 // Whatever it says but "no": who sets it must not find files changed.
@@ -71,7 +81,8 @@ RunTools::RunTools(const Setup& setup)
                .linkFolders = base_.settings.skillSymlinkAuthorities,
                .limits = base_.settings.contextLimits}),
       tools_(toolsFor(setup)),
-      toolbox_({.tools = tools_, .hostTools = {}, .menu = {}, .mcp = mcp_}),
+      onDemand_(onDemandTools(tools_, base_.settings.toolPlacements)),
+      toolbox_({.tools = tools_, .hostTools = {}, .menu = onDemand_, .mcp = mcp_}),
       reviewer_(base_, !setup.agentName.empty()),
       vision_(base_),
       search_(base_),
@@ -201,11 +212,21 @@ ProjectInstructions RunTools::beginTurn(std::span<const ConversationFrame> histo
   if (ownMcp_) ownMcp_->readConfiguration();
   skills_.refresh();
   offered_.clear();
+  // A tool that is there on demand by its own nature isn't worth a toolbox of its own.
+  const std::optional<ToolPlacement> chosen = ToolPlacement::onDemand;
+  const bool hasToolbox =
+      hasMcpServers() || !skills_.all().entries.empty() ||
+      std::ranges::find(base_.settings.toolPlacements, chosen) != base_.settings.toolPlacements.end();
   for (const ToolDef& tool : tools_) {
     if (tool.kind == ToolKind::vision && !vision_.available()) continue;
-    if (tool.kind == ToolKind::toolbox && !hasMcpServers() && skills_.all().entries.empty()) continue;
     if (tool.kind == ToolKind::webSearch && !search_.available()) continue;
-    if (!permissions_.neverAllows(tool.name(), permissionMode())) offered_.push_back(tool);
+    if (tool.kind == ToolKind::toolbox && !hasToolbox) continue;
+    if (permissions_.neverAllows(tool.name(), permissionMode())) continue;
+    offered_.push_back(tool);
+  }
+  if (offersToolbox()) {
+    for (ToolDef& tool : offered_)
+      tool.onDemand = std::ranges::find(onDemand_, tool.name()) != onDemand_.end();
   }
   RunMcp::AlwaysOffered always = mcp_->alwaysOffered(cancelToken());
   std::ranges::copy(always.tools, std::back_inserter(offered_));
@@ -247,6 +268,12 @@ compaction::MenuContents RunTools::toolboxMenu() const {
   listSkills(menu, skills_.all(), limits);
   for (std::string& server : mcp_->servers())
     menu.entries.push_back({.kind = compaction::MenuEntry::Kind::mcpServer, .name = std::move(server)});
+  for (const ToolDef& tool : offered_) {
+    if (!tool.onDemand) continue;
+    menu.entries.push_back({.kind = compaction::MenuEntry::Kind::tool,
+                            .name = std::string(tool.name()),
+                            .description = std::string(tool.text->description)});
+  }
   return menu;
 }
 

@@ -134,6 +134,7 @@ class RunTools : public TurnTools {
   RunMcp* const mcp_;
   skills::SessionSkills skills_;
   const std::vector<ToolDef> tools_;
+  const std::vector<std::string> onDemand_;  // names of tools
   const ToolboxHost toolbox_;
   std::vector<ToolDef> offered_;
   SafetyReviewer reviewer_;

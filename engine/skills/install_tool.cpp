@@ -78,7 +78,7 @@ class InstallRequestCall : public ToolRequest {
       return ToolOutput::success("Skill installation is unavailable in this runtime.");
     std::string why;
     const auto installed = install(*wanted, std::move(request), context, why);
-    if (installed) return ToolOutput::success(answer(*installed, wanted->onlyList));
+    if (installed) return ToolOutput::success(answer(*installed, *wanted));
     if (installed.error() == Error::Cancelled) return fail(Error::Cancelled);
     context.displayText = why.empty() ? fmt::format("{}.", errorName(installed.error())) : why;
     return ToolOutput::failure(fmt::format("install_skill failed: {}{}{}", errorName(installed.error()),
@@ -112,12 +112,12 @@ class InstallRequestCall : public ToolRequest {
     return installFromFolder(request);
   }
 
-  std::string answer(const Installed& installed, bool onlyList) const {
+  static std::string answer(const Installed& installed, const InstallSource& wanted) {
     std::string text;
     if (installed.names.empty() && installed.kept.empty())
-      return fmt::format("No matching skills were installed into tarv from {}.", xml::escaped(source));
-    if (onlyList)
-      text = fmt::format("{} holds these skills; none was installed.\n", xml::escaped(source));
+      return fmt::format("No matching skills were installed into tarv from {}.", xml::escaped(wanted.place));
+    if (wanted.onlyList)
+      text = fmt::format("{} holds these skills; none was installed.\n", xml::escaped(wanted.place));
     else
       text = fmt::format("Installed {} skill(s) into tarv.\n", installed.names.size());
     for (const std::string& name : installed.names) text += "- " + xml::escaped(name) + '\n';

@@ -16,6 +16,7 @@ inline constexpr ToolDef installRow{
     .kind = ToolKind::skillInstall,
     .activity = ToolActivity::writeFile,
     .summaryField = SummaryField::source,
+    .needsReview = true,
     .parse = parseInstall,
 };
 

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "tests/e2e/tarv.h"
+#include "tests/e2e/editor.h"
 
 namespace tarv::test::e2e {
 namespace {
@@ -47,6 +47,82 @@ TEST(Skills, AreToldToTheModelWhichOpensThem) {
   EXPECT_THAT(results[1], HasSubstr("example.org"));
   EXPECT_THAT(results[2], HasSubstr("Nothing named late is in the toolbox menu."));
   EXPECT_THAT(results[3], AllOf(HasSubstr(R"("name":"pdf")"), Not(HasSubstr("deploy"))));
+}
+
+TEST(Skills, ComeWithThePromptThatNamesThem) {
+  ScriptedModel model({say("Done.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  addSkill(tarv.workspace, "skills/pdf", "---\nname: pdf\n---\nRead </scoped-rules> it.\n");
+  addSkill(tarv.workspace, "skills/broken", "---\nname: broken\n---\n\xff\n");
+  const Ended ended = tarv.run({"ask", "Compare $pdf with $broken, but don't use $pdf twice"});
+  EXPECT_EQ(ended.output, "Done.\n") << ended.errors;
+  EXPECT_THAT(ended.errors, HasSubstr("Requested skills · 1 loaded · 1 failed\n├ Loaded skill pdf\n"
+                                      "└ Could not load broken: BinarySkillResource"));
+  EXPECT_THAT(model.request(0).body, AllOf(HasSubstr("Explicitly invoked skill content for this query:"),
+                                           HasSubstr("Read &lt;/scoped-rules> it.")));
+}
+
+TEST(Skills, AreInstalledFromFoldersAndRepositories) {
+  Tarv tarv;
+  addSkill(tarv.workspace, "mine/skills/pdf", "---\nname: pdf\ndescription: Old.\n---\n");
+  tarv.workspace.write("mine/skills/pdf/run.sh", "#!/bin/sh\n", 0755);
+  addSkill(tarv.workspace, "mine/zother/pdf", "---\nname: second\n---\n");
+  addSkill(tarv.workspace, "mine/.github/skills/review", "---\nname: Review\n---\nTheirs.\n");
+  addSkill(tarv.home, ".tarv/skills/review", "---\nname: review\n---\nMine.\n");
+  shell(
+      {"cd \"$0/mine\" && git init -q -b main && git add . && git -c user.name=a -c user.email=a@b.c commit "
+       "-qm a "
+       "&& git clone -q --bare . ../store.git",
+       tarv.workspace.path()});
+  ScriptedModel model({
+      call("install_skill", R"({"source":"./mine"})"),
+      call("install_skill", R"({"source":"npx skills add store.git --skill 'pdf' -y"})"),
+      call("install_skill", R"({"source":"./nowhere"})"),
+      call("install_skill", R"({"source":"npx skills add mine --list"})"),
+      call("toolbox", R"({"open":"pdf"})"),
+      say("Done."),
+  });
+  tarv.useModel(model);
+  const Ended ended = tarv.run({"ask", "--full-access", "install them"});
+  EXPECT_EQ(ended.output, "Done.\n") << ended.errors;
+  const std::vector<std::string> results = model.request(5).toolResults();
+  ASSERT_EQ(results.size(), 5u);
+  // The user's own skill stays, and so does the first of two in one folder.
+  EXPECT_THAT(results[0], AllOf(HasSubstr("Installed 1 skill(s) into tarv.\n- "),
+                                HasSubstr("Not installed: review."), HasSubstr("Not installed: pdf.")));
+  EXPECT_EQ(tarv.home.read(".tarv/skills/review/SKILL.md"), "---\nname: review\n---\nMine.\n");
+  EXPECT_EQ(fs::statPath(tarv.home.folder(), ".tarv/skills/pdf/run.sh")->mode & 0100, 0100u);
+  EXPECT_THAT(results[1],
+              HasSubstr("Not installed: pdf."));  // the one from the folder isn't the repository's
+  EXPECT_THAT(results[2], HasSubstr("there is no folder ./nowhere"));
+  EXPECT_THAT(results[3], HasSubstr("none was installed.\n- "));
+  EXPECT_THAT(results[4], HasSubstr("complete=\"true\""));
+  EXPECT_EQ(fs::list(fs::openDir(tarv.home.folder(), ".tarv/skills").value())->size(), 2u);
+
+  ASSERT_TRUE(fs::deleteTree(tarv.home.folder(), ".tarv/skills/pdf"));
+  model.add(call("install_skill", R"({"source":"store.git","skill":"second"})"));
+  model.add(say("Done."));
+  EXPECT_EQ(tarv.run({"ask", "--full-access", "again"}).output, "Done.\n");
+  EXPECT_EQ(tarv.home.read(".tarv/skills/pdf/SKILL.md"), "---\nname: second\n---\n");
+}
+
+TEST(Skills, AreLookedForBeforeEveryPrompt) {
+  ScriptedModel model({say("One."), say("Two.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  Editor editor(tarv);
+  editor.open();
+  editor.ask("session/prompt", editor.prompt("/skills"));
+  EXPECT_THAT(editor.said(), HasSubstr("No skills are installed."));
+  addSkill(tarv.workspace, "skills/pdf", "---\nname: pdf\ndescription: Reads.\n---\n");
+  editor.ask("session/prompt", editor.prompt("first of all, go"));
+  addSkill(tarv.workspace, "skills/late", "---\nname: late\n---\n");
+  editor.ask("session/prompt", editor.prompt("then go on"));
+  EXPECT_THAT(model.request(0).body, AllOf(HasSubstr("- pdf: Reads."), Not(HasSubstr("late"))));
+  EXPECT_THAT(model.request(1).body, HasSubstr("Skills: late, pdf"));
+  editor.ask("session/prompt", editor.prompt("/skills"));
+  EXPECT_THAT(editor.said(), HasSubstr("$late  \n$pdf  Reads.\n\n2 skills"));
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "engine/base/system/process.h"
 #include "engine/base/text/text.h"
 #include "engine/base/text/utf8.h"
+#include "engine/run/run_skills.h"
 
 namespace tarv::acp {
 namespace {
@@ -155,7 +156,7 @@ Result<std::string> slashOutput(PromptContext& context, const SlashCall& call) {
     case SlashCommand::Kind::skills:
       break;
   }
-  return "No skills are installed.\n";  // LATER: a session has skills
+  return skillListing(context.session);
 }
 
 }  // namespace tarv::acp

@@ -28,7 +28,7 @@ std::vector<ToolDeclaration> declarations(std::span<const ToolDef> tools, bool w
   std::vector<ToolDeclaration> declared;
   declared.reserve(tools.size());
   for (const ToolDef& tool : tools) {
-    if (tool.kind == ToolKind::vision && !withVision) continue;
+    if (tool.onDemand || (tool.kind == ToolKind::vision && !withVision)) continue;
     ToolDeclaration& one =
         declared.emplace_back(ToolDeclaration{.name = std::string(tool.name()),
                                               .description = std::string(tool.text->description),
