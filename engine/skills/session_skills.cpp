@@ -41,7 +41,7 @@ SessionSkills::Requested SessionSkills::loadRequested(std::string_view prompt,
           "workflow.\n"};
   std::string tree;
   std::size_t loaded = 0;
-  for (std::string_view name : names) {
+  for (const std::string_view& name : names) {
     std::vector<const SkillEntry*> found;
     for (const SkillEntry& skill : catalog_.entries) {
       if (text::equalsIgnoreCase(skill.name, name)) found.push_back(&skill);

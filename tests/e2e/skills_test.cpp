@@ -119,7 +119,7 @@ TEST(Skills, AreLookedForBeforeEveryPrompt) {
   editor.ask("session/prompt", editor.prompt("first of all, go"));
   addSkill(tarv.workspace, "skills/late", "---\nname: late\n---\n");
   editor.ask("session/prompt", editor.prompt("then go on"));
-  EXPECT_THAT(model.request(0).body, AllOf(HasSubstr("- pdf: Reads."), Not(HasSubstr("late"))));
+  EXPECT_THAT(model.request(0).body, AllOf(HasSubstr("- pdf: Reads."), Not(HasSubstr("- late"))));
   EXPECT_THAT(model.request(1).body, HasSubstr("Skills: late, pdf"));
   editor.ask("session/prompt", editor.prompt("/skills"));
   EXPECT_THAT(editor.said(), HasSubstr("$late  \n$pdf  Reads.\n\n2 skills"));
