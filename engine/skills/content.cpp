@@ -179,7 +179,7 @@ Result<SkillContent> loadContent(const ContentRequest& request) {
 
   const bool own = isSkillMd(resource);
   FileText file;
-  if (own) file = TRY(readText(*skillMd, limit));
+  if (own) file = TRY(readText(skillMd->file, limit));
   const SkillFrontmatter front = own ? parseFrontmatter(file.text) : TRY(readFrontmatter(*skillMd));
   const DeclaredName declared = declaredName(front, paths::name(skill.path));
   if (declared.problem || declared.name != skill.name) return fail(Error::StaleSkillLocation);

@@ -1,5 +1,6 @@
 #include "engine/skills/discovery.h"
 
+#include <unordered_map>
 #include <unordered_set>
 
 #include "engine/base/files/home.h"
@@ -78,7 +79,9 @@ std::vector<SkillRoot> buildRoots(const SkillPlaces& places, const std::string& 
 
 class Scan {
  public:
-  explicit Scan(const SkillPlaces& places) : places_(places) {}
+  Scan(const SkillPlaces& places, const SkillCatalog& before) : places_(places) {
+    for (const SkillEntry& skill : before.entries) known_.emplace(skill.path, &skill);
+  }
 
   void scan(const SkillRoot& root) {
     const auto info = fs::statPath(fs::here, root.path);
@@ -107,28 +110,46 @@ class Scan {
     const auto skip = [&](Cause cause, FrontmatterCause metadata = {}) {
       found_.diagnostics.push_back({std::move(path), root.kind, false, cause, metadata});
     };
-    const auto folder =
-        link ? openWithinAuthority(path, root.authority, places_.linkFolders)
-             : fs::open(rootFolder, name,
-                        {.access = native::Access::pass, .folder = true, .followLinks = false});
-    if (!folder && link) return skip(Cause::linkedCandidateUnavailable);
-    if (!folder && folder.error() == Error::FileNotFound) return;
-    if (!folder) return skip(Cause::unreadable);
-    const auto file = openSkillMd(*folder);
+    if (!link && takeKnown(root, rootFolder, name, path)) return;
+    fs::Folder linked;
+    if (link) {
+      auto folder = openWithinAuthority(path, root.authority, places_.linkFolders);
+      if (!folder) return skip(Cause::linkedCandidateUnavailable);
+      linked = std::move(*folder);
+    }
+    const auto file = link ? openSkillMd(linked) : openSkillMd(rootFolder, name);
     if (!file && file.error() == Error::FileNotFound) return;
-    // The same folder may be reached again, by a link or from another root.
-    const auto info = fs::statFile(*folder);
-    if (info && !seen_.insert(info->id).second) return;
-    const auto front = file ? readFrontmatter(*file) : fail(file.error());
+    // The same skill may be reached again, by a link or from another root.
+    if (file && !seen_.insert(file->info.id).second) return;
+    auto front = file ? readFrontmatter(*file) : fail(file.error());
     if (!front) return skip(Cause::unreadable);
     DeclaredName declared = declaredName(*front, name);
     if (declared.problem == FrontmatterCause::frontmatterTooLong) return skip(Cause::oversized);
     if (declared.problem) return skip(Cause::invalidMetadata, *declared.problem);
-    found_.entries.push_back(
-        {std::move(declared.name), front->description, std::move(path), root.authority, root.kind});
+    found_.entries.push_back({std::move(declared.name), std::move(front->description), std::move(path),
+                              root.authority, root.kind, file->info.id, file->info.size,
+                              file->info.changedNs});
+  }
+
+  // A skill that has not changed costs one look.
+  bool takeKnown(const SkillRoot& root, const fs::Folder& rootFolder, const std::string& name,
+                 const std::string& path) {
+    const auto known = known_.find(path);
+    if (known == known_.end()) return false;
+    const auto info = fs::statPath(rootFolder, name + "/SKILL.md");
+    const SkillEntry& before = *known->second;
+    if (!info || info->id != before.fileId || info->size != before.fileSize ||
+        info->changedNs != before.changedNs)
+      return false;
+    if (!seen_.insert(info->id).second) return true;
+    SkillEntry& skill = found_.entries.emplace_back(before);
+    skill.authority = root.authority;
+    skill.rootKind = root.kind;
+    return true;
   }
 
   const SkillPlaces& places_;
+  std::unordered_map<std::string_view, const SkillEntry*> known_;
   SkillCatalog found_;
   std::unordered_set<std::uint64_t> seen_;
 };
@@ -165,7 +186,7 @@ std::string globalSkillsFolder() {
   return home.empty() ? "" : resolveHomeFolder(home, {"skills"});
 }
 
-SkillCatalog discover(const SkillPlaces& places) {
+SkillCatalog discover(const SkillPlaces& places, const SkillCatalog& before) {
   const std::string home = realHome();
   if (home.empty()) return {};
   mods::PinnedSet mods;
@@ -176,7 +197,7 @@ SkillCatalog discover(const SkillPlaces& places) {
     else
       log::trace("skills", "mods_unavailable error={}", errorName(set.error()));
   }
-  Scan scan(places);
+  Scan scan(places, before);
   for (const SkillRoot& root : buildRoots(places, home, mods)) scan.scan(root);
   SkillCatalog found = scan.take();
   found.mods = std::move(mods);

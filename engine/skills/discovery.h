@@ -43,6 +43,10 @@ struct SkillEntry {
   std::string path;         // of its folder
   std::string authority;    // its root's
   SkillRootKind rootKind{};
+  // Of its SKILL.md when it was read.
+  std::uint64_t fileId = 0;
+  std::uint64_t fileSize = 0;
+  std::int64_t changedNs = 0;
 };
 
 struct SkillDiagnostic {
@@ -65,8 +69,8 @@ struct SkillPlaces {
   std::span<const std::string> linkFolders;  // skill_symlink_authorities: links may lead into these, too
 };
 // One folder or skill that can't be read never keeps the others away. Reads no more of each skill than its
-// front matter.
-SkillCatalog discover(const SkillPlaces& places);
+// front matter, and nothing of those that are as they were `before`.
+SkillCatalog discover(const SkillPlaces& places, const SkillCatalog& before = {});
 
 // Where the user's own skills are installed; empty without a home folder.
 std::string globalSkillsFolder();

@@ -60,6 +60,18 @@ TEST_F(Discovery, LooksInTheProjectAboveItAndInTheHome) {
   EXPECT_THAT(places(discover({home_, {}})), ElementsAre(".tarv/skills/own", ".claude/skills/d"));
 }
 
+TEST_F(Discovery, SeesWhatHasChangedSinceTheLastLook) {
+  for (const char* name : {"a", "b", "c"}) add(std::string("work/skills/") + name);
+  const SkillCatalog before = found("work");
+  add("work/skills/a", "---\nname: new\n---\n");
+  ASSERT_TRUE(fs::deleteTree(folder_.folder(), "work/skills/b"));
+  add("work/skills/d");
+  const SkillCatalog now = discover({folder_.path("work"), {}}, before);
+  EXPECT_THAT(places(now), ElementsAre("work/skills/a", "work/skills/c", "work/skills/d"));
+  EXPECT_EQ(now.entries[0].name, "new");
+  EXPECT_EQ(now.entries[1].name, "c");
+}
+
 TEST_F(Discovery, FollowsLinksOnlyWhereTheyMayLead) {
   const TestFolder outside;
   const std::string target = fs::realPath(outside.path()).value();

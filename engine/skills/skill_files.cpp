@@ -36,21 +36,23 @@ Result<fs::Folder> openWithinAuthority(std::string_view path, std::string_view a
   return fs::checkPathComponents(real);
 }
 
-Result<fs::File> openSkillMd(const fs::Folder& folder) {
-  auto file = fs::open(folder, "SKILL.md", {.followLinks = false});
+Result<SkillMd> openSkillMd(const fs::Folder& folder, std::string_view below) {
+  auto file = fs::open(folder, paths::join({below, "SKILL.md"}), {.followLinks = false});
   if (!file) return fail(file.error() == Error::SymLinkLoop ? Error::InvalidSkillResource : file.error());
-  if (!TRY(fs::statFile(*file)).isFile()) return fail(Error::InvalidSkillResource);
-  return file;
+  const fs::FileInfo info = TRY(fs::statFile(*file));
+  if (!info.isFile()) return fail(Error::InvalidSkillResource);
+  return SkillMd{std::move(*file), info};
 }
 
-Result<SkillFrontmatter> readFrontmatter(const fs::File& skillMd) {
-  constexpr std::size_t usual = 4096;
-  std::string text(usual, '\0');
-  text.resize(TRY(fs::readAllAt(skillMd, text, 0)));
+Result<SkillFrontmatter> readFrontmatter(const SkillMd& skill) {
+  // Most are short. With hundreds of skills, every call of the system counts.
+  constexpr std::uint64_t usual = 4096;
+  std::string text(std::min(usual, skill.info.size), '\0');
+  text.resize(TRY(fs::readAllAt(skill.file, text, 0)));
   SkillFrontmatter front = parseFrontmatter(text);
   if (front.problem == FrontmatterCause::missingClosingDelimiter && text.size() == usual) {
     text.resize(longestFrontmatter + 1);
-    text.resize(TRY(fs::readAllAt(skillMd, text, 0)));
+    text.resize(TRY(fs::readAllAt(skill.file, text, 0)));
     front = parseFrontmatter(text);
   }
   front.body = {};

@@ -19,9 +19,14 @@ bool withinReadAuthority(std::string_view authority, std::span<const std::string
 Result<fs::Folder> openWithinAuthority(std::string_view path, std::string_view authority,
                                        std::span<const std::string> linkFolders);
 
-// The SKILL.md of an open skill folder, which is a file and no link (else InvalidSkillResource).
-Result<fs::File> openSkillMd(const fs::Folder& folder);
+struct SkillMd {
+  fs::File file;
+  fs::FileInfo info;
+};
+// The SKILL.md of an open skill folder, or of a folder in an open one. It is a file and no link (else
+// InvalidSkillResource).
+Result<SkillMd> openSkillMd(const fs::Folder& folder, std::string_view below = {});
 // Reads as far as the front matter goes.
-Result<SkillFrontmatter> readFrontmatter(const fs::File& skillMd);
+Result<SkillFrontmatter> readFrontmatter(const SkillMd& skill);
 
 }  // namespace tarv::skills
