@@ -261,10 +261,10 @@ class TurnStart {
 };
 
 // The session never hears of such a prompt: it may hold just what must not be sent.
-TurnResult endBlocked(const TurnState& turn, std::string refusal) {
-  log::event(turn.trace(), "agent", "prompt_finish", "reason=prompt_blocked");
-  turn.host.view.notice(refusal, NoticeLevel::warning, false);
-  turn.host.view.turnFinished(turn.id, TurnEnd::completed, StopReason::endTurn);
+TurnResult endBlocked(const TurnHost& host, std::uint64_t turnId, std::string refusal) {
+  log::event({.turn = turnId}, "agent", "prompt_finish", "reason=prompt_blocked");
+  host.view.notice(refusal, NoticeLevel::warning, false);
+  host.view.turnFinished(turnId, TurnEnd::completed, StopReason::endTurn);
   return {.reason = "prompt_blocked", .message = std::move(refusal)};
 }
 
@@ -300,6 +300,9 @@ ModelCapabilities capabilitiesOf(const TurnHost& host, const TurnOptions& option
 }  // namespace
 
 TurnResult turn::startTurn(TurnHost& host, const TurnOptions& options, TurnRequest request) {
+  turn::PromptWord hooks;
+  if (!request.resume) hooks = turn::askPromptHooks(host, request.prompt, request.cancel);
+  if (!hooks.refusal.empty()) return endBlocked(host, request.id, std::move(hooks.refusal));
   ProviderMemory ownMemory;
   ProviderMemory& memory = request.memory ? *request.memory : ownMemory;
   memory.use(base::callKey(options.model.provider, options.model.model));
@@ -321,9 +324,6 @@ TurnResult turn::startTurn(TurnHost& host, const TurnOptions& options, TurnReque
                  .startedAtMs = clock::nowMs()};
   const bool hasImages = !request.prompt.images.empty();
   const bool crashLoop = request.crashes >= 3;
-  turn::PromptWord hooks;
-  if (!request.resume) hooks = turn::askPromptHooks(host, request.prompt, turn.cancel);
-  if (!hooks.refusal.empty()) return endBlocked(turn, std::move(hooks.refusal));
   const Result<> started = TurnStart(turn, request, std::move(hooks.context)).run();
   if (!started)
     return turn::finishTurn(turn, {.reason = "error", .end = TurnEnd::failed, .error = started.error()});
