@@ -103,8 +103,9 @@ TEST_F(Discovery, NamesSkillsThatShareANameByTheirPlaces) {
   add("work/skills/my x", "---\nname: x\ndescription: one\n---\n");
   add("work/.tarv/skills/x", "---\nname: x\ndescription: two\n---\n");
   add("work/.codex/skills/x", "---\nname: x\ndescription: two\n---\n");  // a copy
-  std::size_t hidden = 0;
-  SkillCatalog catalog = forModel(found("work"), hidden);
+  add("work/skills/\xff", "---\nname: y\n---\n");  // no text can name this folder
+  SkillCatalog catalog = forModel(found("work"));
+  EXPECT_EQ(catalog.diagnostics.size(), 1u);
   ASSERT_THAT(places(catalog), ElementsAre("work/.tarv/skills/x", "work/skills/my x"));
   const std::string name = openAsNames(catalog.entries)[1];
   EXPECT_THAT(name, AllOf(StartsWith("skill:"), EndsWith(":1/my%20x")));
@@ -112,7 +113,7 @@ TEST_F(Discovery, NamesSkillsThatShareANameByTheirPlaces) {
   // The name holds after other skills have come and gone.
   add("work/.tarv/skills/a");
   ASSERT_TRUE(fs::deleteTree(folder_.folder(), "work/.tarv"));
-  catalog = forModel(found("work"), hidden);
+  catalog = forModel(found("work"));
   ASSERT_EQ(findSkills(catalog.entries, name).size(), 1u);
   EXPECT_EQ(findSkills(catalog.entries, name)[0]->description, "one");
   EXPECT_EQ(findSkills(catalog.entries, folder_.path("work/skills/my x")).size(), 1u);

@@ -26,11 +26,14 @@ std::string number(std::string_view root) {
 
 }  // namespace
 
-SkillCatalog forModel(SkillCatalog found, std::size_t& hidden) {
+SkillCatalog forModel(SkillCatalog found) {
   std::unordered_set<std::string> known;
-  hidden =
-      std::erase_if(found.entries, [](const SkillEntry& skill) { return !text::isValidUtf8(skill.path); });
   std::erase_if(found.entries, [&](const SkillEntry& skill) {
+    if (!text::isValidUtf8(skill.path)) {
+      found.diagnostics.push_back({text::toValidUtf8(skill.path), skill.rootKind, false,
+                                   SkillDiagnostic::Cause::invalidMetadata, FrontmatterCause::invalidUtf8});
+      return true;
+    }
     if (known.insert(skill.name + '\0' + skill.description).second) return false;
     log::trace(
         "skills",

@@ -5,8 +5,9 @@
 
 namespace tarv::skills {
 
-// Without copies: skills of the same name and description. `hidden` counts those that no text can name.
-SkillCatalog forModel(SkillCatalog found, std::size_t& hidden);
+// Without copies, skills of the same name and description, and without folders that no text can name: these
+// become diagnostics.
+SkillCatalog forModel(SkillCatalog found);
 
 // The folders that hold the skills, in the order of the first skill of each.
 std::vector<std::string_view> rootsOf(std::span<const SkillEntry> entries);

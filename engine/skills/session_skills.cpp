@@ -14,8 +14,7 @@
 namespace tarv::skills {
 
 SkillCatalog SessionSkills::look() const {
-  std::size_t hidden = 0;
-  SkillCatalog found = forModel(discover({setup_.workspace, setup_.linkFolders}, catalog_), hidden);
+  SkillCatalog found = forModel(discover({setup_.workspace, setup_.linkFolders}, catalog_));
   traceDiagnostics(setup_.surface, found.diagnostics);
   return found;
 }
