@@ -5,6 +5,7 @@
 #include "engine/base/text/text.h"
 #include "engine/base/text/utf8.h"
 #include "engine/skills/catalogue.h"
+#include "engine/skills/install_source.h"
 #include "engine/skills/lookup.h"
 #include "engine/skills/warnings.h"
 
@@ -34,6 +35,17 @@ compaction::PreparedMenu skillsWithoutToolbox(const skills::SkillCatalog& skills
   auto [text, notes] = skills::buildCatalogPrompt(skills.entries, limits, contextWindow, workspace);
   return {.text = skills::discoveryWarningTag(skills.diagnostics) + text,
           .warning = std::string(text::trim(notes))};
+}
+
+ToolCall installingSkills(const ToolCall& call) {
+  if (call.name != "shell" || !call.arguments.contains("skills")) return call;
+  const auto arguments = json::parseObject(call.arguments);
+  const std::string* command = arguments ? json::stringMember(*arguments, "command") : nullptr;
+  if (!command || !skills::isInstallCommand(text::trim(*command))) return call;
+  ToolCall install = call;
+  install.name = "install_skill";
+  install.arguments = json::toText(json::Object{{"source", *command}});
+  return install;
 }
 
 std::string skillListing(const RunBase& run) {

@@ -17,6 +17,10 @@ compaction::PreparedMenu skillsWithoutToolbox(const skills::SkillCatalog& skills
                                               std::optional<std::uint64_t> contextWindow,
                                               std::string_view workspace);
 
+// A shell call that would have another program install skills, as a call of install_skill; any other as it
+// is.
+ToolCall installingSkills(const ToolCall& call);
+
 // What the user sees of them: "$pdf  Reads the pages of PDF files" and so on.
 std::string skillListing(const RunBase& run);
 

@@ -337,7 +337,8 @@ bool RunTools::mayRead(std::string_view path) {
   return permissions_.mayReadInstructions(path, permissionMode());
 }
 
-Result<ToolRunResult> RunTools::execute(const ToolCall& call, const ToolPermit& permit) {
+Result<ToolRunResult> RunTools::execute(const ToolCall& allowed, const ToolPermit& permit) {
+  const ToolCall call = installingSkills(allowed);
   ToolContext context = context_;
   if (call.name.starts_with("mcp_")) context.tools = offered_;  // those of this turn
   context.callId = call.id;

@@ -73,6 +73,10 @@ TEST(InstallSource, IsReadAsPeopleWriteIt) {
   for (const char* text : {"", "npx skills add", "npx skills add o/r --evil"})
     EXPECT_FALSE(readSource(text)) << text;
   EXPECT_FALSE(readSource("owner/repo@pdf", "docx"));
+  EXPECT_TRUE(isInstallCommand("npx skills add o/r -y"));
+  for (const char* text :
+       {"npx skills add o/r && ls", "npx skills list", "o/r", "npx skills add o/r --agent x"})
+    EXPECT_FALSE(isInstallCommand(text)) << text;
   EXPECT_EQ(cloneAddress("o/r"), "https://github.com/o/r.git");
   EXPECT_EQ(cloneAddress("~/x"), "");
 }

@@ -111,6 +111,12 @@ std::string takeSkill(std::string& place) {
 
 }  // namespace
 
+bool isInstallCommand(std::string_view command) {
+  if (command.find_first_of("&|;<>$`\n()") != command.npos) return false;
+  const auto words = wordsOf(command);
+  return words && commandLength(*words) > 0 && readSource(command);
+}
+
 std::expected<InstallSource, std::string> readSource(std::string_view text, std::string_view skill) {
   text = text::trim(text);
   InstallSource source{.place = std::string(text)};

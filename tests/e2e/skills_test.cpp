@@ -101,7 +101,7 @@ TEST(Skills, AreInstalledFromFoldersAndRepositories) {
   EXPECT_EQ(fs::list(fs::openDir(tarv.home.folder(), ".tarv/skills").value())->size(), 2u);
 
   ASSERT_TRUE(fs::deleteTree(tarv.home.folder(), ".tarv/skills/pdf"));
-  model.add(call("install_skill", R"({"source":"store.git","skill":"second"})"));
+  model.add(call("shell", R"({"command":"npx skills add store.git --skill second"})"));
   model.add(say("Done."));
   EXPECT_EQ(tarv.run({"ask", "--full-access", "again"}).output, "Done.\n");
   EXPECT_EQ(tarv.home.read(".tarv/skills/pdf/SKILL.md"), "---\nname: second\n---\n");
