@@ -89,7 +89,7 @@ void TarvApp::restore(Cx& cx) {
     refresh_providers(cx);
   }
   window.refocus_composer = true;
-  if (!work.cwd.empty()) load_draft(cx);
+  if (!work.cwd.empty()) show_draft(work.cwd, cx);
 }
 
 void TarvApp::tell_of_crash(Cx& cx) {
@@ -141,8 +141,9 @@ void TarvApp::time_notice(Cx& cx) {
   });
 }
 
-void TarvApp::close(Cx&) {
-  (void)save_drafts(take_unsaved_drafts());
+void TarvApp::close(Cx& cx) {
+  for (auto& [id, task] : work.tasks) give_back_queue(task, cx);
+  (void)write_drafts(take_unsaved_drafts());
   if (settings.sign_in) settings.sign_in->cancel();  // it would keep the program running
 }
 

@@ -174,29 +174,36 @@ class TarvApp {
   void load_session(const ThreadEntry& thread, Cx& cx);
   bool register_loading(const ThreadEntry& thread, const Session<Engine>& engine, Cx& cx);
   void session_loaded(const std::string& id, const Engine& engine, const EngineClient::Reply& reply, Cx& cx);
+  void read_earlier_prompts(const TaskState& task, Cx& cx);
   void insert_task_record(const std::string& id, const std::string& folder, const std::string& title);
   void touch_recent_task(const std::string& id);  // unloads tasks that were idle for long
 
-  // Drafts: the text of a task that has not begun belongs to its folder.
+  // Drafts: what is written before a task has begun belongs to its folder.
   void composer_changed(Cx& cx);
-  void save_draft(std::string text, Cx& cx);
-  void load_draft(Cx& cx);
-  void stash_composer_text();
+  void show_draft(const std::string& owner, Cx& cx);  // the one that stood in the composer is kept
+  void fill_composer(Cx& cx);
+  Message& draft(const std::string& owner);
+  void keep_draft(const std::string& owner, Message message, Cx& cx);
+  void save_drafts(Cx& cx);
+  void give_back(const std::string& owner, const Message& message, Cx& cx);  // before what is written there
+  void give_back_queue(TaskState& task, Cx& cx);
   std::map<std::string, std::string> take_unsaved_drafts();
-  static Outcome<> save_drafts(const std::map<std::string, std::string>& drafts);
+  static Outcome<> write_drafts(const std::map<std::string, std::string>& drafts);
 
   // A prompt's road: checked, composed, begun, run, finished.
   bool can_send(Cx& cx);
   void take_message(Cx& cx);
-  void give_back(const Message& message, Cx& cx);  // to the composer
   void send(Message message, Cx& cx);
-  void prompt_composed(const std::string& id, const Message& message, Outcome<QueuedPrompt> prompt, Cx& cx);
+  void prompt_composed(const std::string& id, const std::string& owner, const Message& message,
+                       Outcome<QueuedPrompt> prompt, Cx& cx);
   void begin_turn(TaskState& task, QueuedPrompt prompt, Cx& cx);
   void run_prompt(const std::string& id, json::Array blocks, Cx& cx);
   bool dispatch_prompt(const std::string& id);  // false when the user has stopped it
   void finish_turn(const std::string& id, const Engine& engine, const json::Array& blocks,
                    const EngineClient::Reply& reply, Cx& cx);
   void end_turn(TaskState& task, Cx& cx);
+  void fail_turn(TaskState& task, std::string error, Cx& cx);
+  void let_go_if_hung(const std::string& id, const std::optional<double>& turn, Cx& cx);
   bool switch_route(TaskState& task, const std::string& error, const json::Array& blocks, Cx& cx);
   void route_switched(const std::string& id, const std::string& from, const json::Array& blocks,
                       const EngineClient::Reply& reply, Cx& cx);
@@ -215,7 +222,7 @@ class TarvApp {
   void update_session(TaskState& task, const json::Value& params, Cx& cx);
   void ask_permission(TaskState& task, EngineEvent event, Cx& cx);
   void add_permission(TaskState& task, PermissionRequest request, Cx& cx);
-  static void drop_permissions(TaskState& task);
+  void drop_permissions(TaskState& task, Cx& cx);
   void call_tool(TaskState& task, const EngineEvent& event, Cx& cx);
   void engine_exited(const EngineEvent& event, Cx& cx);
   void set_title(TaskState& task, std::string title, Cx& cx);
@@ -230,7 +237,7 @@ class TarvApp {
   Outside outside_;
   ui::Channel<EngineEvent> events_;
   bool has_drawn_ = false;
-  std::set<std::string> unsaved_drafts_;  // folders
+  std::set<std::string> unsaved_drafts_;  // their owners
   ui::Task<> draft_saver_, task_search_;
 };
 

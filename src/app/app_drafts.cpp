@@ -1,6 +1,7 @@
 #include "src/app/app.h"
 #include "src/store/db.h"
 #include "src/text/i18n.h"
+#include "src/ui/unicode.h"
 
 namespace tarv::app {
 
@@ -13,18 +14,27 @@ void TarvApp::composer_changed(Cx& cx) {
   const auto trigger = composer_trigger(text);
   if (composer.trigger != trigger) composer.picked = 0;
   composer.trigger = trigger;
-  // A begun task's text is kept when another one opens.
-  const TaskState* task = work.active_thread();
-  if (!work.open_session || (task && task->is_unused())) save_draft(text, cx);
+  keep_draft(composer.owner, composer.message(), cx);
   cx.notify();
 }
 
-void TarvApp::save_draft(std::string text, Cx& cx) {
-  const auto known = work.drafts.find(work.cwd);
-  if (known == work.drafts.end() ? text.empty() : known->second == text) return;
-  work.drafts[work.cwd] = std::move(text);
-  unsaved_drafts_.insert(work.cwd);
-  if (!draft_saver_.is_done()) return;
+Message& TarvApp::draft(const std::string& owner) {
+  const auto [at, is_new] = work.drafts.try_emplace(owner);
+  if (is_new) at->second.text = db::get_draft(owner).value_or("");
+  return at->second;
+}
+
+void TarvApp::keep_draft(const std::string& owner, Message message, Cx& cx) {
+  if (owner.empty()) return;
+  Message& kept = draft(owner);
+  const bool is_saved = kept.text == message.text;
+  kept = std::move(message);
+  if (is_saved) return;
+  unsaved_drafts_.insert(owner);
+  if (draft_saver_.is_done()) save_drafts(cx);
+}
+
+void TarvApp::save_drafts(Cx& cx) {
   draft_saver_ = ui::start_task(cx, [&app = cx.app(), weak = cx.weak()]() -> ui::Task<> {
     // Also what is typed while it saves.
     while (true) {
@@ -32,7 +42,7 @@ void TarvApp::save_draft(std::string text, Cx& cx) {
       std::map<std::string, std::string> drafts;
       weak.update(app, [&](TarvApp& self, Cx&) { drafts = self.take_unsaved_drafts(); });
       if (drafts.empty()) co_return;
-      const auto save = [drafts] { return save_drafts(drafts); };
+      const auto save = [drafts] { return write_drafts(drafts); };
       const Outcome<> saved = co_await ui::run_in_background(app, save);
       if (!saved) weak.update(app, [&](TarvApp& self, Cx& cx) { self.show_notice(saved.error(), cx); });
     }
@@ -41,26 +51,48 @@ void TarvApp::save_draft(std::string text, Cx& cx) {
 
 std::map<std::string, std::string> TarvApp::take_unsaved_drafts() {
   std::map<std::string, std::string> drafts;
-  for (const std::string& folder : std::exchange(unsaved_drafts_, {})) drafts[folder] = work.drafts[folder];
+  for (const std::string& owner : std::exchange(unsaved_drafts_, {})) drafts[owner] = work.drafts[owner].text;
   return drafts;
 }
 
-Outcome<> TarvApp::save_drafts(const std::map<std::string, std::string>& drafts) {
-  for (const auto& [folder, text] : drafts) {
-    if (const auto saved = db::save_draft(folder, text); !saved) return saved;
+Outcome<> TarvApp::write_drafts(const std::map<std::string, std::string>& drafts) {
+  for (const auto& [owner, text] : drafts) {
+    if (const auto saved = db::save_draft(owner, text); !saved) return saved;
   }
   return {};
 }
 
-void TarvApp::load_draft(Cx& cx) {
-  if (!work.drafts.contains(work.cwd)) work.drafts[work.cwd] = db::get_draft(work.cwd).value_or("");
-  set_composer_text(work.drafts[work.cwd], cx);
+void TarvApp::show_draft(const std::string& owner, Cx& cx) {
+  keep_draft(composer.owner, composer.message(), cx);
+  composer.owner = owner;
+  fill_composer(cx);
 }
 
-void TarvApp::stash_composer_text() {
-  const TaskState* task = work.active_thread();
-  if (!work.open_session || (task && task->is_unused())) return;  // its text is the folder's draft
-  work.task_drafts[*work.open_session] = composer.input.read().content();
+void TarvApp::fill_composer(Cx& cx) {
+  const Message message = draft(composer.owner);
+  composer.tags = message.tags;
+  composer.attachments = message.attachments;
+  set_composer_text(message.text, cx);
+}
+
+void TarvApp::give_back(const std::string& owner, const Message& message, Cx& cx) {
+  keep_draft(composer.owner, composer.message(), cx);
+  const Message& later = draft(owner);
+  Message all = message;
+  all.text = ui::trim_white_space(message.text + "\n" + later.text);
+  const auto add = [](std::vector<std::string>& to, const std::vector<std::string>& more) {
+    for (const std::string& each : more) {
+      if (std::ranges::find(to, each) == to.end()) to.push_back(each);
+    }
+  };
+  add(all.tags, later.tags);
+  add(all.attachments, later.attachments);
+  keep_draft(owner, std::move(all), cx);
+  if (owner == composer.owner) fill_composer(cx);
+}
+
+void TarvApp::give_back_queue(TaskState& task, Cx& cx) {
+  for (; !task.queued.empty(); task.queued.pop_back()) give_back(task.id, task.queued.back().message, cx);
 }
 
 void TarvApp::set_composer_text(std::string text, Cx& cx) {

@@ -43,7 +43,6 @@ void TarvApp::open_folder(const std::string& picked, Cx& cx) {
   if (std::ranges::find(work.projects, folder, &ProjectGroup::path) == work.projects.end())
     work.projects.insert(work.projects.begin(), {folder, project::project_display_name(folder), {}});
   project::remember_project(folder);
-  stash_composer_text();
   work.cwd = folder;
   new_task(cx);
 }
@@ -80,7 +79,7 @@ void TarvApp::refresh_threads(Cx& cx) {
       // A first start, or the last folder is gone.
       self.work.cwd =
           self.work.projects.empty() ? native::homeFolder().value_or("") : self.work.projects[0].path;
-      self.load_draft(cx);
+      self.show_draft(self.work.cwd, cx);
       self.refresh_project_context(cx);
       self.sync_project_state(cx);
     });

@@ -29,7 +29,6 @@ Loaded load() {
 
 void TarvApp::open_settings(SettingsPage page, Cx& cx) {
   record_history();
-  stash_composer_text();
   window.close_pages();
   window.settings_open = true;
   if (!sidebar.shown) {
@@ -152,15 +151,6 @@ void TarvApp::restart_idle_engines(Cx& cx) {
     idle.push_back(id);
   }
   for (const std::string& id : idle) {
-    // What waits to be sent is not lost with the engine.
-    for (std::deque<QueuedPrompt>& queued = work.tasks[id].queued; !queued.empty(); queued.pop_back()) {
-      if (work.open_session == id) {
-        give_back(queued.back().message, cx);
-      } else {
-        std::string& draft = work.task_drafts[id];
-        draft = queued.back().message.text + (draft.empty() ? "" : "\n" + draft);
-      }
-    }
     engines.sessions.erase(work.tasks[id].engine->id());
     work.tasks.erase(id);
   }

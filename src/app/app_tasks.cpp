@@ -29,7 +29,6 @@ std::vector<ChatItem> items_of_log(const std::vector<threads::LoggedMessage>& me
 
 void TarvApp::new_task(Cx& cx) {
   record_history();
-  stash_composer_text();
   window.close_pages();
   const auto unused = std::ranges::find_if(work.tasks, [&](const auto& entry) {
     const TaskState& task = entry.second;
@@ -42,7 +41,7 @@ void TarvApp::new_task(Cx& cx) {
     refresh_project_context(cx);
   }
   window.greeting++;
-  load_draft(cx);
+  show_draft(work.cwd, cx);
   sync_project_state(cx);
   chat.show_end();
   window.refocus_composer = true;
@@ -92,8 +91,8 @@ void TarvApp::open_thread(const ThreadEntry& entry, Cx& cx) {
   const ThreadEntry thread = entry;  // it may stand in a list that changes
   record_history();
   work.unseen.erase(thread.id);
-  stash_composer_text();
-  set_composer_text(work.task_drafts[thread.id], cx);
+  show_draft(thread.id, cx);
+  clear_input(composer.answer, cx);
   window.close_pages();
   work.cwd = worktrees::Registry::load().project_root_for(thread.workspace);
   work.open_session = thread.id;
@@ -156,6 +155,7 @@ bool TarvApp::register_loading(const ThreadEntry& thread, const Session<Engine>&
   if (work.open_session != thread.id || work.task(thread.id)) return false;
   if (!engine) {
     work.open_session = std::nullopt;
+    show_draft(work.cwd, cx);
     show_notice(engine.error().text, cx);
     return false;
   }
@@ -179,6 +179,7 @@ void TarvApp::session_loaded(const std::string& id, const Engine& engine, const 
     auto options = parse_config_options(reply->find("configOptions"));
     if (!options.empty()) task->options = std::move(options);
     task->turn_secs = threads::turn_seconds(id);
+    read_earlier_prompts(*task, cx);
   } else {
     task->items.emplace_back(
         ErrorItem{reply.error().text + " · " + i18n::tr("Read only. Reopen the task to retry.")});

@@ -1,3 +1,4 @@
+#include "src/app/prompt.h"
 #include "src/app/testing.h"
 
 #include "src/tasks/threads.h"
@@ -117,6 +118,102 @@ TEST_F(Application, AKilledEngineLosesNothing) {
   EXPECT_THAT(prompt(), HasSubstr("again"));
 }
 
+TEST_F(Application, WhatWaitsSurvivesAnEnginesEnd) {
+  folder.write("notes.txt", "x");
+  send("one");
+  update([&](TarvApp& self, TarvApp::Cx& cx) { self.attach({folder.path("notes.txt")}, cx); });
+  send("two");
+  test.run_until_idle();
+  send("three");
+  ASSERT_EQ(task().queued.size(), 2U);
+  engine().die("out of memory");
+  test.draw();
+  EXPECT_EQ(composer(), "two\nthree");
+  EXPECT_THAT(app().composer.attachments, testing::ElementsAre(folder.path("notes.txt")));
+  test.press("enter");  // connects again
+  test.press("enter");
+  test.run_until_idle();
+  EXPECT_THAT(prompt(), HasSubstr("two\\nthree"));
+
+  send("four");
+  engine().fail("session/prompt", "The quota is used up");
+  test.draw();
+  EXPECT_EQ(composer(), "four");
+  test.press("enter");
+  send("five");
+  const ThreadEntry thread = app().work.projects[0].threads.at(0);
+  start(draw_composer);  // the window has closed
+  EXPECT_EQ(composer(), "");
+  update([&](TarvApp& self, TarvApp::Cx& cx) { self.open_thread(thread, cx); });
+  EXPECT_EQ(composer(), "five");
+}
+
+TEST_F(Application, AReopenedTaskShowsWhatTheUserWrote) {
+  folder.write("a b.txt", "x");
+  send("one");
+  engine().finish();
+  engine().die();
+  test.draw();
+  // The engine makes one text of a prompt's blocks.
+  const Message written{"Look\nat this", {"/plan", "$review"}, {folder.path("a b.txt")}};
+  const auto prompt = compose_prompt(written, test.platform.images());
+  ASSERT_TRUE(prompt);
+  std::string text;
+  for (const json::Value& block : prompt->blocks) {
+    const json::Value* file = block.find("resource");
+    if (file) text += "[Image #1]\nFile: " + std::string(json::textMember(*file, "uri")) + "\n";
+    text += std::string(json::textMember(file ? *file : block, "text")) + "\n";
+  }
+  const auto chunk = [](json::Value content) {
+    return json::toText(json::Object{
+        {"sessionUpdate", "user_message_chunk"}, {"messageId", "m1"}, {"content", std::move(content)}});
+  };
+  history = {chunk(json::Object{{"type", "text"}, {"text", text}}),
+             chunk(json::Object{{"type", "image"}, {"mimeType", "image/png"}, {"data", "iVBORw=="}})};
+  update([](TarvApp& self, TarvApp::Cx& cx) { self.open_thread(*self.work.listed("s1"), cx); });
+  test.run_until_idle();
+  ASSERT_EQ(task().items.size(), 1U);
+  const Message read = written_message(std::get<UserMessage>(task().items[0]));
+  EXPECT_EQ(read.text, written.text);
+  EXPECT_EQ(read.tags, written.tags);
+  ASSERT_EQ(read.attachments.size(), 2U);
+  EXPECT_EQ(fs::readFile(fs::here, read.attachments[0]), "\x89PNG");
+  EXPECT_EQ(read.attachments[1], written.attachments[0]);
+}
+
+TEST_F(Application, AnEngineThatDoesNotStopIsLetGo) {
+  send("one");
+  const TestEngine& first = engine();
+  update([](TarvApp& self, TarvApp::Cx& cx) { self.stop_task(cx); });
+  test.advance(9000);
+  EXPECT_TRUE(task().running);
+  test.advance(2000);
+  test.run_until_idle();
+  EXPECT_FALSE(task().running);
+  EXPECT_FALSE(first.has_owner());
+  EXPECT_THAT(conversation(), HasSubstr("error: Tarv didn't stop in time"));
+  send("two");
+  send("two");
+  EXPECT_THAT(prompt(), HasSubstr("two"));
+}
+
+TEST_F(Application, ANewQuestionBeginsWithoutAnAnswer) {
+  send("one");
+  const std::string question =
+      R"({"toolCall":{"title":"Which?","_meta":{"tarv":{"question":true}}},"options":[]})";
+  engine().ask(7, question);
+  engine().ask(8, question);
+  test.draw();
+  update([](TarvApp& self, TarvApp::Cx& cx) {
+    self.composer.answer.update(
+        cx, [](ui::TextInput& input, const ui::TextInput::Cx& cx) { input.set_text("red", cx); });
+    self.answer_permission(json::Value(self.work.active_thread()->permissions.front().id), "__text__:red",
+                           cx);
+  });
+  ASSERT_EQ(task().permissions.size(), 1U);
+  EXPECT_EQ(app().composer.answer.read().content(), "");
+}
+
 TEST_F(Application, AllIsWhereItWasAfterARestart) {
   send("one");
   engine().finish();
@@ -164,12 +261,15 @@ TEST_F(Application, LinksLeadToTheWebAndToTheProjectsFiles) {
 TEST_F(Application, TextsBelongToTheirTasks) {
   send("one");
   test.type("more of one");
+  update([&](TarvApp& self, TarvApp::Cx& cx) { self.attach({"/a/file.txt"}, cx); });
   const std::string first = task().id;
   update([](TarvApp& self, TarvApp::Cx& cx) { self.new_task(cx); });
   EXPECT_EQ(composer(), "");
+  EXPECT_TRUE(app().composer.attachments.empty());
   test.type("a new thing");
   update([&](TarvApp& self, TarvApp::Cx& cx) { self.open_thread(*self.work.listed(first), cx); });
   EXPECT_EQ(composer(), "more of one");
+  EXPECT_EQ(app().composer.attachments.size(), 1U);
   update([](TarvApp& self, TarvApp::Cx& cx) { self.go_back(cx); });
   EXPECT_EQ(composer(), "a new thing");
   update([](TarvApp& self, TarvApp::Cx& cx) { self.go_forward(cx); });

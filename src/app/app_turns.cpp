@@ -10,6 +10,10 @@
 
 namespace tarv::app {
 
+namespace {
+constexpr double stop_ms = 10000;  // for an engine to end a stopped turn
+}
+
 void TarvApp::begin_turn(TaskState& task, QueuedPrompt prompt, Cx& cx) {
   if (!task.title || greet::is_generic_title(*task.title)) {
     const std::string& text = prompt.message.text;
@@ -59,12 +63,33 @@ void TarvApp::stop_task(Cx& cx) {
   TaskState* task = work.active_thread();
   if (!task) return cx.notify();
   // What the user wrote meanwhile was for the turn that now ends.
-  for (; !task->queued.empty(); task->queued.pop_back()) give_back(task->queued.back().message, cx);
+  give_back_queue(*task, cx);
   if (const auto start = turns.starts.find(task->id);
       start != turns.starts.end() && !start->second.dispatched)
     turns.stopped.insert(task->id);
   task->engine->cancel_session(task->id);
-  drop_permissions(*task);
+  drop_permissions(*task, cx);
+  cx.notify();
+  if (!task->running) return;
+  ui::start_task(
+      cx,
+      [&app = cx.app(), weak = cx.weak(), id = task->id, turn = task->turn_started]() -> ui::Task<> {
+        co_await ui::wait_ms(app, stop_ms);
+        weak.update(app, [&](TarvApp& self, Cx& cx) { self.let_go_if_hung(id, turn, cx); });
+      })
+      .detach();
+}
+
+// The process ends with the last owner of its engine; the next prompt gets another one.
+void TarvApp::let_go_if_hung(const std::string& id, const std::optional<double>& turn, Cx& cx) {
+  TaskState* task = work.task(id);
+  if (!task || !task->running || task->turn_started != turn) return;
+  const Engine hung = std::exchange(
+      task->engine, std::make_shared<EngineClient>([](const std::string&) { return false; }, event_sink()));
+  engines.sessions.erase(hung->id());
+  hung->ended("");  // nobody waits for its reply any more
+  drop_permissions(*task, cx);
+  fail_turn(*task, i18n::tr("Tarv didn't stop in time and was ended. Send again to reconnect."), cx);
   cx.notify();
 }
 
@@ -81,10 +106,12 @@ void TarvApp::answer_permission(const json::Value& request, const std::optional<
   if (found == task->permissions.end()) return;
   found->answer(option);
   task->permissions.erase(found);
+  clear_input(composer.answer, cx);  // the next question is another one
 }
 
-void TarvApp::drop_permissions(TaskState& task) {
+void TarvApp::drop_permissions(TaskState& task, Cx& cx) {
   for (const PermissionRequest& request : std::exchange(task.permissions, {})) request.answer(std::nullopt);
+  if (work.open_session == task.id) clear_input(composer.answer, cx);
 }
 
 void TarvApp::end_turn(TaskState& task, Cx& cx) {
@@ -102,6 +129,13 @@ void TarvApp::end_turn(TaskState& task, Cx& cx) {
   });
 }
 
+// The user decides whether what waits should still go out.
+void TarvApp::fail_turn(TaskState& task, std::string error, Cx& cx) {
+  end_turn(task, cx);
+  task.items.emplace_back(ErrorItem{std::move(error)});
+  give_back_queue(task, cx);
+}
+
 void TarvApp::finish_turn(const std::string& id, const Engine& engine, const json::Array& blocks,
                           const EngineClient::Reply& reply, Cx& cx) {
   TaskState* task = work.task(id);
@@ -111,18 +145,16 @@ void TarvApp::finish_turn(const std::string& id, const Engine& engine, const jso
   if (!reply && !was_stopped && switch_route(*task, reply.error().text, blocks, cx)) return;
 
   const std::optional<double> started = task->turn_started;
-  end_turn(*task, cx);
+  reply ? end_turn(*task, cx) : fail_turn(*task, reply.error().text, cx);
   if (!task->title || greet::is_generic_title(*task->title))
     set_title(*task, title_from_conversation(*task), cx);
-  if (!reply) task->items.emplace_back(ErrorItem{reply.error().text});
   const bool in_front = window_is_active(cx);
   const bool is_open = work.open_session == id;
   if (!in_front || !is_open) work.unseen.insert(id);
   const double seconds = started ? (cx.app().now() - *started) / 1000 : 0;
   if (end != TurnEnd::cancelled && (!in_front || seconds >= 120)) tell_turn_end(*task, end, cx);
 
-  // After an error the user decides whether what waits should go out.
-  if (!task->queued.empty() && reply) {
+  if (!task->queued.empty()) {
     QueuedPrompt next = std::move(task->queued.front());
     task->queued.pop_front();
     begin_turn(*task, std::move(next), cx);

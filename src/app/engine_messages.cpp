@@ -105,11 +105,10 @@ void TarvApp::engine_exited(const EngineEvent& event, Cx& cx) {
   const auto served = engines.sessions.extract(event.engine);
   TaskState* task = served ? work.task(served.mapped()) : nullptr;
   if (!task || task->engine->id() != event.engine) return;
-  drop_permissions(*task);
+  drop_permissions(*task, cx);
   if (!task->running) return;
-  end_turn(*task, cx);
-  task->items.emplace_back(ErrorItem{
-      event.text.empty() ? i18n::tr("Session disconnected. Send again to reconnect.") : event.text});
+  fail_turn(*task,
+            event.text.empty() ? i18n::tr("Session disconnected. Send again to reconnect.") : event.text, cx);
 }
 
 }  // namespace tarv::app

@@ -59,7 +59,6 @@ void TarvApp::hide_project(const std::string& path, Cx& cx) {
   sidebar.full_projects.erase(folder);
   if (sidebar.folded_projects.erase(key)) save_folded(sidebar.folded_projects);
   if (was_open) {
-    stash_composer_text();
     work.cwd = work.projects.empty() ? native::homeFolder().value_or("") : work.projects[0].path;
     work.open_session = std::nullopt;
     new_task(cx);

@@ -7,6 +7,7 @@
 #include "native/paths.h"
 #include "src/text/display.h"
 #include "src/text/i18n.h"
+#include "src/tools/desktop_tools.h"
 
 namespace tarv::app {
 
@@ -50,6 +51,11 @@ json::Value resource_block(const std::string& uri, std::string text) {
                       {"resource", json::Object{{"uri", uri}, {"text", std::move(text)}}}};
 }
 
+constexpr std::string_view tides_hint =
+    "Use the native `tides` tool (actions: list, create, run, pause, resume, delete, set_access) to manage "
+    "recurring Tarv Tides.";
+constexpr std::string_view file_words = "Attached file: ", video_words = "Attached video: ";
+
 // What a tag asks of the agent; nothing for one that only shows.
 std::optional<std::string> tag_text(std::string_view tag) {
   if (tag.starts_with('$')) {
@@ -61,6 +67,16 @@ std::optional<std::string> tag_text(std::string_view tag) {
     if (tag == name) return std::string(text);
   }
   return std::nullopt;
+}
+
+std::optional<std::string> tag_of(std::string_view text) {
+  for (const auto& [name, words] : modes) {
+    if (text == words) return std::string(name);
+  }
+  constexpr std::string_view skill = "Apply skill `";
+  if (!text.starts_with(skill)) return std::nullopt;
+  text.remove_prefix(skill.size());
+  return "$" + std::string(text.substr(0, text.find('`')));
 }
 
 bool asks_for_a_tide(std::string_view message) {
@@ -106,12 +122,9 @@ Outcome<QueuedPrompt> compose_prompt(Message message, ui::ImageReader& images) {
     if (auto text = tag_text(tag)) prompt.blocks.push_back(text_block(std::move(*text)));
     prompt.text += tag + " ";
   }
-  if (asks_for_a_tide(message.text)) {
-    prompt.blocks.push_back(
-        text_block("Use the native `tides` tool (actions: list, create, run, pause, resume, delete, "
-                   "set_access) to manage "
-                   "recurring Tarv Tides."));
-  }
+  const bool has_tides = app_tools::answered_by("tides") != app_tools::AnsweredBy::nobody;
+  if (has_tides && asks_for_a_tide(message.text))
+    prompt.blocks.push_back(text_block(std::string(tides_hint)));
   if (!message.text.empty()) prompt.blocks.push_back(text_block(message.text));
   prompt.text = std::string(text::trim(prompt.text + message.text));
 
@@ -125,18 +138,39 @@ Outcome<QueuedPrompt> compose_prompt(Message message, ui::ImageReader& images) {
         break;
       case words::MediaKind::video:
         prompt.blocks.push_back(resource_block(
-            uri, "Attached video: " + name + " at " + path +
+            uri, std::string(video_words) + name + " at " + path +
                      ". Inspect it as part of the request (for example extract frames with ffmpeg)."));
         prompt.text += "![Video](" + uri + ")";
         break;
       case words::MediaKind::other:
         prompt.blocks.push_back(resource_block(
-            uri, "Attached file: " + name + ". Please inspect this file as part of the request."));
+            uri, std::string(file_words) + name + ". Please inspect this file as part of the request."));
         prompt.text += "📎 " + name;
     }
   }
   prompt.message = std::move(message);
   return prompt;
+}
+
+Message read_prompt(std::string_view text, const std::vector<std::string>& pictures) {
+  Message out;
+  auto picture = pictures.begin();
+  while (!text.empty()) {
+    const std::string_view line = text::next(text, '\n');
+    const std::string path = line.starts_with("File: ") ? words::file_url_to_path(line.substr(6)) : "";
+    if (const auto tag = tag_of(line)) {
+      out.tags.push_back(*tag);
+    } else if (line.starts_with("[Image #") && line.ends_with(']') && picture != pictures.end()) {
+      out.attachments.push_back(*picture++);
+    } else if (!path.empty() && (text.starts_with(file_words) || text.starts_with(video_words))) {
+      out.attachments.push_back(path);
+      text::next(text, '\n');
+    } else if (line != tides_hint) {
+      out.text += std::string(line) + "\n";
+    }
+  }
+  out.text = text::trim(out.text);
+  return out;
 }
 
 std::string first_text(const json::Array& blocks) {

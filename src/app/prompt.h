@@ -11,6 +11,9 @@ namespace tarv::app {
 // sent.
 Outcome<QueuedPrompt> compose_prompt(Message message, ui::ImageReader& images);
 
+// The message again, from the one text that the engine makes of a prompt. The pictures are files by now.
+Message read_prompt(std::string_view text, const std::vector<std::string>& pictures);
+
 // The text of the first block that has one.
 std::string first_text(const json::Array& blocks);
 

@@ -77,8 +77,7 @@ void TarvApp::route_switched(const std::string& id, const std::string& from, con
   cx.notify();
   if (!reply) {
     if (ConfigOption* option = option_of(task->options, "model")) option->current_value = from;
-    end_turn(*task, cx);
-    task->items.emplace_back(ErrorItem{reply.error().text});
+    fail_turn(*task, reply.error().text, cx);
   } else if (turns.stopped.erase(id) > 0) {
     end_turn(*task, cx);  // the user stopped it meanwhile
   } else {

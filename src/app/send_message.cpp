@@ -21,7 +21,7 @@ void TarvApp::send_apart(Message message, Cx& cx) {
 }
 
 void TarvApp::edit_again(const Message& message, Cx& cx) {
-  give_back(message, cx);
+  give_back(composer.owner, message, cx);
   window.refocus_composer = true;
 }
 
@@ -61,39 +61,32 @@ bool TarvApp::can_send(Cx& cx) {
 
 // The composer is empty again.
 void TarvApp::take_message(Cx& cx) {
-  const std::string& id = *work.open_session;
-  if (const TaskState* task = work.task(id); task->is_unused()) save_draft("", cx);
-  work.task_drafts.erase(id);
-  composer.tags.clear();
-  composer.attachments.clear();
-  set_composer_text("", cx);
-}
-
-void TarvApp::give_back(const Message& message, Cx& cx) {
-  for (const std::string& tag : message.tags) composer.add_tag(tag);
-  for (const std::string& path : message.attachments) composer.attach(path);
-  const std::string text = message.text + "\n" + composer.input.read().content();
-  set_composer_text(std::string(ui::trim_white_space(text)), cx);
+  keep_draft(composer.owner, {}, cx);
+  fill_composer(cx);
 }
 
 void TarvApp::send(Message message, Cx& cx) {
   const std::string id = *work.open_session;
   ui::ImageReader& images = cx.app().platform().images();
   if (message.attachments.empty())
-    return prompt_composed(id, {}, compose_prompt(std::move(message), images), cx);
-  ui::start_task(cx, [&app = cx.app(), weak = cx.weak(), &images, id, message]() -> ui::Task<> {
-    const auto compose = [&images, message] { return compose_prompt(message, images); };
-    Outcome<QueuedPrompt> prompt = co_await ui::run_in_background(app, compose);
-    weak.update(app,
-                [&](TarvApp& self, Cx& cx) { self.prompt_composed(id, message, std::move(prompt), cx); });
-  }).detach();
+    return prompt_composed(id, composer.owner, {}, compose_prompt(std::move(message), images), cx);
+  ui::start_task(
+      cx,
+      [&app = cx.app(), weak = cx.weak(), &images, id, owner = composer.owner, message]() -> ui::Task<> {
+        const auto compose = [&images, message] { return compose_prompt(message, images); };
+        Outcome<QueuedPrompt> prompt = co_await ui::run_in_background(app, compose);
+        weak.update(app, [&](TarvApp& self, Cx& cx) {
+          self.prompt_composed(id, owner, message, std::move(prompt), cx);
+        });
+      })
+      .detach();
 }
 
-void TarvApp::prompt_composed(const std::string& id, const Message& message, Outcome<QueuedPrompt> prompt,
-                              Cx& cx) {
+void TarvApp::prompt_composed(const std::string& id, const std::string& owner, const Message& message,
+                              Outcome<QueuedPrompt> prompt, Cx& cx) {
   TaskState* task = work.task(id);
   if (!prompt || !task) {
-    if (work.open_session == id) give_back(message, cx);
+    give_back(task && !task->fresh ? id : owner, message, cx);
     return show_notice(prompt ? i18n::tr("The task is gone.") : prompt.error(), cx);
   }
   window.refocus_composer = true;
@@ -107,6 +100,13 @@ void TarvApp::prompt_composed(const std::string& id, const Message& message, Out
   if (was_fresh && work.open_session == id && folios != id) {
     folios::move_folios(folios, id);
     if (panel.folios.editing_set == folios) panel.folios.editing_set = id;
+  }
+  if (was_fresh && work.open_session == id) {
+    // What is written by now belongs to the task, and the folder's draft to the next one.
+    const Message written = composer.message();
+    keep_draft(composer.owner, {}, cx);
+    composer.owner = id;
+    keep_draft(id, written, cx);
   }
   begin_turn(*task, std::move(*prompt), cx);
   if (was_fresh) {

@@ -21,11 +21,13 @@ void TarvApp::delete_task(const std::string& task_id, Cx& cx) {
   const std::string id = task_id;  // it may stand in a list that changes
   window.open_menu = std::nullopt;
   if (TaskState* task = work.task(id)) {
-    drop_permissions(*task);
+    drop_permissions(*task, cx);
     task->engine->cancel_session(id);
     engines.sessions.erase(task->engine->id());
   }
   turns.starts.erase(id);
+  keep_draft(id, {}, cx);
+  if (composer.owner == id) composer.owner.clear();
   work.forget(id);
   const auto leads_there = [&](const Route& route) { return route.task == id; };
   std::erase_if(window.back, leads_there);

@@ -90,6 +90,7 @@ class TestEngine {
   std::vector<json::Value> sent;
   json::Value options = parse(R"([{"id":"model","name":"Model","category":"model","currentValue":"a/one",
     "options":[{"value":"a/one","name":"One"},{"value":"a/two","name":"Two"}]}])");
+  std::vector<std::string> history;  // updates that a loaded session begins with
   std::string load_error;
   bool is_gone = false;
 
@@ -111,6 +112,7 @@ class TestEngine {
       answer(method, json::Object{{"sessionId", session_}, {"configOptions", options}});
     if (method == "session/load") {
       session_ = json::textMember(*sent.back().find("params"), "sessionId");
+      for (const std::string& update : history) tell(update);
       load_error.empty() ? answer(method, json::Object{{"configOptions", options}})
                          : fail(method, load_error);
     }
@@ -174,11 +176,13 @@ class DesktopTest : public testing::Test {
   ui::Entity<TarvApp> state;
   std::vector<std::unique_ptr<TestEngine>> engines;
   std::string start_error;
+  std::vector<std::string> history;  // of the sessions that are loaded from now on
 
  private:
   std::expected<Engine, std::string> connect(EngineEvents events) {
     if (!start_error.empty()) return std::unexpected(start_error);
     engines.push_back(std::make_unique<TestEngine>("s" + std::to_string(engines.size() + 1)));
+    engines.back()->history = history;
     return engines.back()->connect(std::move(events));
   }
 };

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "src/state/match.h"
+#include "src/state/task.h"
 #include "src/ui/text_input.h"
 
 namespace tarv::app {
@@ -16,6 +17,8 @@ struct ComposerState {
   void attach(const std::string& path) {
     if (std::ranges::find(attachments, path) == attachments.end()) attachments.push_back(path);
   }
+  Message message() const { return {input.read().content(), tags, attachments}; }
+  std::string owner;  // whose draft this is: see WorkState::drafts
   std::optional<ComposerTrigger> trigger;
   std::size_t picked = 0;  // in that menu
   int skill_tab = 0;

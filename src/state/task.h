@@ -20,11 +20,16 @@ struct Message {
   bool is_empty() const { return text.empty() && attachments.empty(); }
 };
 
+struct SentPicture {
+  std::string type, data;  // "image/png"; in base64
+};
+
 // The items of a conversation. Instants are milliseconds of ui::App::now().
 struct UserMessage {
   std::string text;
   std::optional<std::string> message_id;
   Message message;  // as it was written, for sending it again; empty when the engine told of it
+  std::vector<SentPicture> pictures = {};  // that the engine told of, until they are files
 };
 // What the user wrote; for a message that the engine tells of, its pictures are found in its text.
 Message written_message(const UserMessage& prompt);

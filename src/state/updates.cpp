@@ -67,6 +67,14 @@ void update_tool_call(TaskState& task, const json::Value& update) {
 }
 
 void add_user_text(TaskState& task, const json::Value& update, double now) {
+  const json::Value* content = update.find("content");
+  if (content && json::textMember(*content, "type") == "image") {
+    if (task.running) return;  // it shows already
+    task.append_chunk(TaskState::Role::user, "", optional_text(update, "messageId"), now);
+    std::get<UserMessage>(task.items.back())
+        .pictures.push_back({text_or(*content, "mimeType"), text_or(*content, "data")});
+    return;
+  }
   std::string text = content_block_text(update.find("content"));
   // What the desktop has put before the user's own words.
   if (text.starts_with(reminder)) {

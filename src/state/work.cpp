@@ -22,7 +22,7 @@ const std::string& WorkState::active_folder() const {
 
 void WorkState::forget(const std::string& id) {
   tasks.erase(id);
-  task_drafts.erase(id);
+  drafts.erase(id);
   std::erase(recent, id);
   for (auto* marks : {&unseen, &archived, &pinned}) marks->erase(id);
   for (ProjectGroup& project : projects)

@@ -15,7 +15,7 @@ struct WorkState {
   std::vector<ProjectGroup> projects;       // what the sidebar lists
   std::vector<std::string> recent;          // the least recent first
   std::set<std::string> unseen, archived, pinned;
-  std::map<std::string, std::string> drafts, task_drafts;  // unsent text, by folder and by task
+  std::map<std::string, Message> drafts;  // unsent, by the begun task's id or the next task's folder
 
   TaskState* active_thread();
   const TaskState* active_thread() const;

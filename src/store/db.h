@@ -22,7 +22,7 @@ std::vector<std::string> pref_list(std::string_view key);
 // The preferences for the toolkit, and for whoever reads flags and texts.
 Preferences& preferences();
 
-// The unsent text of a folder's next task. An empty one is none.
+// The unsent text of a folder's next task, or of a begun one by its id. An empty one is none.
 std::optional<std::string> get_draft(std::string_view folder);
 Outcome<> save_draft(std::string_view folder, std::string_view text);
 

@@ -99,6 +99,22 @@ Element projects_header(const TarvApp& app, Cx& cx) {
       .child(add_project_button(app, cx));
 }
 
+Element footer(const TarvApp& app, Cx& cx) {
+  Box out;
+  out.fixed().padding({6, 8, 8, 8}).gap(2);
+  const app::UpdateState& update = app.window.update;
+  if (update.kind == app::UpdateState::Kind::available) {
+    const std::string label = i18n::tr_args("Update to {version}", {{"version", update.info.version}});
+    out.child(entry("update", "download", label, cx).on_click(cx.listener([](TarvApp& app, Cx& cx) {
+      app.open_settings(app::SettingsPage::about, cx);
+    })));
+  }
+  return out.child(
+      entry("settings", "settings", tr("Settings"), cx).on_click(cx.listener([](TarvApp& app, Cx& cx) {
+        app.open_settings(app.settings.page, cx);
+      })));
+}
+
 }  // namespace
 
 void search_tasks(TarvApp& app, Window& window, Cx& cx) {
@@ -155,12 +171,7 @@ Element sidebar(TarvApp& app, Cx& cx) {
       .child(entries)
       .child(projects_header(app, cx))
       .child(threads)
-      .child(Box()
-                 .fixed()
-                 .padding({6, 8, 8, 8})
-                 .child(entry("settings", "settings", tr("Settings"), cx)
-                            .on_click(cx.listener(
-                                [](TarvApp& app, Cx& cx) { app.open_settings(app.settings.page, cx); }))));
+      .child(footer(app, cx));
 }
 
 }  // namespace tarv::views

@@ -48,6 +48,17 @@ TEST_F(Sidebar, ListsFewTasksOfAProjectUntilAskedForMore) {
   EXPECT_THAT(db::pref_list("collapsed_projects"), ElementsAre(project::normalize_path(folder.path("work"))));
 }
 
+TEST_F(Sidebar, OffersANewVersion) {
+  EXPECT_FALSE(test.has("update"));
+  update([](TarvApp& self, Cx& cx) {
+    self.window.update = {app::UpdateState::Kind::available, {.version = "9.1.0"}};
+    cx.notify();
+  });
+  EXPECT_THAT(test.texts(), HasSubstr("Update to 9.1.0"));
+  test.click("update");
+  EXPECT_EQ(app().settings.page, app::SettingsPage::about);
+}
+
 TEST_F(Sidebar, FindsTasksByTitleAndByTheirForks) {
   test.click("search");
   test.type("TASK F");

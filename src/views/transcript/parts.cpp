@@ -32,7 +32,7 @@ Element plain_row(const TarvApp& app, const RowPlace& place, Cx& cx) {
   if (std::holds_alternative<app::AgentMessage>(item)) return reply_row(place, cx);
   if (std::holds_alternative<app::Thought>(item)) return thought_row(app, place, cx);
   if (const auto* call = std::get_if<app::ToolCallEntry>(&item))
-    return tool_row(app, *call, place.task.running, cx);
+    return tool_row(app, *call, place.in_running_turn(), cx);
   if (const auto* plan = std::get_if<app::PlanItem>(&item)) return plan_row(*plan, cx);
   if (const auto* notice = std::get_if<app::NoticeItem>(&item)) return notice_row(*notice, cx);
   return error_row(std::get<app::ErrorItem>(item), cx);

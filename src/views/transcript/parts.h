@@ -14,6 +14,7 @@ struct RowPlace {
   const app::TaskState& task;
   const Row& row;
   bool is_end = false;  // the transcript's last
+  bool in_running_turn() const { return task.running && row.items.front() >= task.turn_start; }
 };
 
 // Rows by kind; each in a file of its own.
@@ -23,7 +24,7 @@ ui::Element thought_row(const app::TarvApp& app, const RowPlace& place, Cx& cx);
 ui::Element plan_row(const app::PlanItem& plan, Cx& cx);
 ui::Element notice_row(const app::NoticeItem& notice, Cx& cx);
 ui::Element error_row(const app::ErrorItem& error, Cx& cx);
-ui::Element tool_row(const app::TarvApp& app, const app::ToolCallEntry& call, bool task_runs, Cx& cx);
+ui::Element tool_row(const app::TarvApp& app, const app::ToolCallEntry& call, bool turn_runs, Cx& cx);
 ui::Element explore_row(const app::TarvApp& app, const RowPlace& place, Cx& cx);
 ui::Element activity_row(const app::TarvApp& app, const RowPlace& place, Cx& cx);
 ui::Element permission_card(const app::TarvApp& app, const app::PermissionRequest& request, Cx& cx);

@@ -42,7 +42,7 @@ Element group_line(const GroupLine& line, const ToolCallEntry* at_work, bool ope
   Element out = opener(line.key, cx);
   if (at_work) {
     out.child(pulsing(line.key + "-icon", icon(line.icon, 14, theme.text).fixed()))
-        .child(pulsing_label(line.key + "-label", tool_call_label(*at_work), 13, cx))
+        .child(pulsing_label(line.key + "-label", tool_call_label(*at_work, true), 13, cx))
         .child(Box().min_width(0).one_line().font_size(12.5F).color(theme.text_2).child(line.subject));
   } else {
     out.child(icon(line.icon, 14, line.color).fixed())
@@ -83,7 +83,7 @@ Element explored_line(const ToolCallEntry& call, const Theme& theme) {
                  .fixed()
                  .font_size(12.5F)
                  .color(failed ? theme.danger : theme.text_4)
-                 .child(tool_call_label(call)))
+                 .child(tool_call_label(call, is_running(call))))
       .child(Box()
                  .min_width(0)
                  .one_line()
@@ -113,7 +113,7 @@ Element explore_row(const TarvApp& app, const RowPlace& place, Cx& cx) {
 
 Element activity_row(const TarvApp& app, const RowPlace& place, Cx& cx) {
   const Calls calls = calls_of(place);
-  if (calls.size() == 1) return tool_row(app, *calls.front(), place.task.running, cx);
+  if (calls.size() == 1) return tool_row(app, *calls.front(), place.in_running_turn(), cx);
   const Theme& theme = theme_of(cx);
   const ToolCallEntry* at_work = working(place, calls);
   const auto all = [&](auto f) { return std::ranges::all_of(calls, f); };
@@ -137,7 +137,7 @@ Element activity_row(const TarvApp& app, const RowPlace& place, Cx& cx) {
   out.gap(4).child(group_line(line, at_work, open, cx));
   if (!open) return out;
   Element list = indented(theme).gap(4);
-  for (const ToolCallEntry* call : calls) list.child(tool_row(app, *call, place.task.running, cx));
+  for (const ToolCallEntry* call : calls) list.child(tool_row(app, *call, place.in_running_turn(), cx));
   return out.child(list);
 }
 

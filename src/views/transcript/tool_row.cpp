@@ -111,11 +111,10 @@ void add_counts(Element& header, const Changes& changes, const Theme& theme) {
 
 }  // namespace
 
-Element tool_row(const TarvApp& app, const ToolCallEntry& call, bool task_runs, Cx& cx) {
+Element tool_row(const TarvApp& app, const ToolCallEntry& call, bool turn_runs, Cx& cx) {
   const Theme& theme = theme_of(cx);
   const bool failed = call.status == "failed", is_agent = is_agent_call(call);
-  const bool delivered = call.text.contains("works on it now") || call.text.contains("Sent to ");
-  const bool busy = task_runs && !failed && (is_running(call) || (is_agent && delivered));
+  const bool busy = is_working(call, turn_runs);
   const AgentRequest request = is_agent ? agent_request(call) : AgentRequest();
   const std::shared_ptr<const Changes> kept = app::changed_lines(call);
   const Changes& changes = *kept;
@@ -125,7 +124,7 @@ Element tool_row(const TarvApp& app, const ToolCallEntry& call, bool task_runs, 
 
   Element header = opener("tr-" + call.id, cx);
   if (!can_open) header.cursor(Cursor::arrow);
-  const std::string name = tool_call_icon(call), label = tool_call_label(call);
+  const std::string name = tool_call_icon(call), label = tool_call_label(call, busy);
   if (busy) {
     header.child(pulsing("tic-" + call.id, icon(name, 14, theme.text).fixed()))
         .child(pulsing_label("tsh-" + call.id, label, 13, cx));

@@ -92,8 +92,13 @@ bool is_agent_call(const ToolCallEntry& call) {
   return title.contains("subagent") || title.starts_with("agent") || title.starts_with("task");
 }
 
-std::string tool_call_label(const ToolCallEntry& call) {
-  const bool running = is_running(call);
+bool is_working(const ToolCallEntry& call, bool in_running_turn) {
+  if (!in_running_turn || call.status == "failed") return false;
+  const bool sent = call.text.contains("works on it now") || call.text.contains("Sent to ");
+  return is_running(call) || (sent && call.name != "team_ask" && is_agent_call(call));
+}
+
+std::string tool_call_label(const ToolCallEntry& call, bool running) {
   if (call.name == "computer_use") return desktop_label(call);
   if (call.name == "team_ask") return tr(running ? "Consulting team" : "Team responded");
   if (is_agent_call(call)) return tr(running ? "Running agent" : "Agent finished");

@@ -12,8 +12,10 @@ struct AgentRequest {
   std::string agent, model, message;
 };
 AgentRequest agent_request(const app::ToolCallEntry& call);
-// "Editing" while it runs, then "Edited".
-std::string tool_call_label(const app::ToolCallEntry& call);
+// Whether it still runs, or the agent that it has sent work to; that may be so in the running turn only.
+bool is_working(const app::ToolCallEntry& call, bool in_running_turn);
+// "Editing" while it works, then "Edited".
+std::string tool_call_label(const app::ToolCallEntry& call, bool working);
 std::string tool_call_icon(const app::ToolCallEntry& call);
 bool is_running(const app::ToolCallEntry& call);
 // What the task is doing right now.

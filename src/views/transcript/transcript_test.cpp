@@ -120,7 +120,7 @@ TEST(ToolWords, NameEveryKindOfCall) {
                         const char* title = "") {
     const app::ToolCallEntry call{
         .name = name, .title = title, .kind = kind, .status = status, .raw_input = app::parse(input)};
-    return tool_call_label(call) + "/" + tool_call_icon(call);
+    return tool_call_label(call, is_working(call, true)) + "/" + tool_call_icon(call);
   };
   EXPECT_EQ(words("edit", "pending", "{}"), "Editing/file-edit");
   EXPECT_EQ(words("fetch", "pending", "{}"), "Fetching/task-run");
@@ -132,6 +132,11 @@ TEST(ToolWords, NameEveryKindOfCall) {
   EXPECT_EQ(words("other", "pending", R"({"action":"browser","browser_action":"open_tab"})", "computer_use"),
             "Control browser · open tab/desktop-action");
   EXPECT_EQ(words("other", "completed", R"({"request":{"agent":"scout"}})"), "Agent finished/agent");
+  const app::ToolCallEntry sent{.status = "completed",
+                                .text = "Sent to scout, which works on it now.",
+                                .raw_input = app::parse(R"({"agent":"scout"})")};
+  EXPECT_TRUE(is_working(sent, true));
+  EXPECT_FALSE(is_working(sent, false));  // in a later turn it has long ended
 }
 
 }  // namespace
