@@ -89,6 +89,7 @@ void TarvApp::restore(Cx& cx) {
     refresh_providers(cx);
   }
   window.refocus_composer = true;
+  load_draft_parts();
   if (!work.cwd.empty()) show_draft(work.cwd, cx);
 }
 
@@ -143,6 +144,8 @@ void TarvApp::time_notice(Cx& cx) {
 
 void TarvApp::close(Cx& cx) {
   for (auto& [id, task] : work.tasks) give_back_queue(task, cx);
+  keep_draft(composer.owner, composer.message(), cx);
+  save_draft_parts();
   (void)write_drafts(take_unsaved_drafts());
   if (settings.sign_in) settings.sign_in->cancel();  // it would keep the program running
 }

@@ -174,7 +174,7 @@ class TarvApp {
   void load_session(const ThreadEntry& thread, Cx& cx);
   bool register_loading(const ThreadEntry& thread, const Session<Engine>& engine, Cx& cx);
   void session_loaded(const std::string& id, const Engine& engine, const EngineClient::Reply& reply, Cx& cx);
-  void read_earlier_prompts(const TaskState& task, Cx& cx);
+  void read_earlier_prompts(TaskState& task, Cx& cx);
   void insert_task_record(const std::string& id, const std::string& folder, const std::string& title);
   void touch_recent_task(const std::string& id);  // unloads tasks that were idle for long
 
@@ -182,6 +182,8 @@ class TarvApp {
   void composer_changed(Cx& cx);
   void show_draft(const std::string& owner, Cx& cx);  // the one that stood in the composer is kept
   void fill_composer(Cx& cx);
+  void load_draft_parts();  // files and tags, from one window to the next
+  void save_draft_parts() const;
   Message& draft(const std::string& owner);
   void keep_draft(const std::string& owner, Message message, Cx& cx);
   void save_drafts(Cx& cx);

@@ -62,6 +62,29 @@ Outcome<> TarvApp::write_drafts(const std::map<std::string, std::string>& drafts
   return {};
 }
 
+// Taken out at once: after a crash, what was sent meanwhile must not come again.
+void TarvApp::load_draft_parts() {
+  const auto saved = db::get_pref("draft_parts");
+  if (!saved || !saved->object() || saved->object()->empty()) return;
+  for (const json::Member& each : *saved->object()) {
+    draft(each.key).tags = read_string_list(each.value.find("tags"));
+    draft(each.key).attachments = read_string_list(each.value.find("attachments"));
+  }
+  (void)db::set_pref("draft_parts", json::Object());
+}
+
+void TarvApp::save_draft_parts() const {
+  const auto list = [](const std::vector<std::string>& texts) {
+    return json::Array(texts.begin(), texts.end());
+  };
+  json::Value parts((json::Object()));
+  for (const auto& [owner, message] : work.drafts) {
+    if (message.tags.empty() && message.attachments.empty()) continue;
+    parts.set(owner, json::Object{{"tags", list(message.tags)}, {"attachments", list(message.attachments)}});
+  }
+  if (!parts.object()->empty()) (void)db::set_pref("draft_parts", std::move(parts));
+}
+
 void TarvApp::show_draft(const std::string& owner, Cx& cx) {
   keep_draft(composer.owner, composer.message(), cx);
   composer.owner = owner;

@@ -175,11 +175,11 @@ void TarvApp::session_loaded(const std::string& id, const Engine& engine, const 
   if (!task || task->engine != engine) return;
   task->loaded = reply.has_value();
   task->close_thoughts(cx.app().now());
+  read_earlier_prompts(*task, cx);
   if (reply) {
     auto options = parse_config_options(reply->find("configOptions"));
     if (!options.empty()) task->options = std::move(options);
     task->turn_secs = threads::turn_seconds(id);
-    read_earlier_prompts(*task, cx);
   } else {
     task->items.emplace_back(
         ErrorItem{reply.error().text + " · " + i18n::tr("Read only. Reopen the task to retry.")});

@@ -140,12 +140,15 @@ TEST_F(Application, WhatWaitsSurvivesAnEnginesEnd) {
   test.draw();
   EXPECT_EQ(composer(), "four");
   test.press("enter");
+  update([&](TarvApp& self, TarvApp::Cx& cx) { self.attach({folder.path("notes.txt")}, cx); });
   send("five");
+  test.run_until_idle();
   const ThreadEntry thread = app().work.projects[0].threads.at(0);
   start(draw_composer);  // the window has closed
   EXPECT_EQ(composer(), "");
   update([&](TarvApp& self, TarvApp::Cx& cx) { self.open_thread(thread, cx); });
   EXPECT_EQ(composer(), "five");
+  EXPECT_EQ(app().composer.attachments.size(), 1U);
 }
 
 TEST_F(Application, AReopenedTaskShowsWhatTheUserWrote) {

@@ -40,12 +40,15 @@ void read_again(UserMessage& prompt) {
 
 }  // namespace
 
-void TarvApp::read_earlier_prompts(const TaskState& task, Cx& cx) {
+void TarvApp::read_earlier_prompts(TaskState& task, Cx& cx) {
   using Prompts = std::vector<std::pair<std::size_t, UserMessage>>;
   const auto prompts = std::make_shared<Prompts>();
   for (std::size_t i = 0; i < task.items.size(); i++) {
-    const auto* prompt = std::get_if<UserMessage>(&task.items[i]);
-    if (prompt && prompt->message.is_empty()) prompts->emplace_back(i, *prompt);
+    auto* prompt = std::get_if<UserMessage>(&task.items[i]);
+    if (!prompt || !prompt->message.is_empty()) continue;
+    std::vector<SentPicture> pictures = std::exchange(prompt->pictures, {});  // large: never copied
+    prompts->emplace_back(i, *prompt);
+    prompts->back().second.pictures = std::move(pictures);
   }
   ui::start_task(
       cx,

@@ -7,9 +7,11 @@
 
 namespace tarv::markdown {
 
+using Notes = std::set<std::string, std::less<>>;  // the labels of footnotes
+
 struct Source {
   std::string text;
-  std::set<std::string, std::less<>> notes;  // the labels of its footnotes
+  Notes notes;
 };
 // Code stays as it is.
 Source prepare(std::string_view text);
