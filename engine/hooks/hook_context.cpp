@@ -26,7 +26,8 @@ hooks::Outcome HookContext::fire(HookEvent event, std::string subject, std::vect
                                  const CancelToken& cancel) {
   hooks::Outcome outcome =
       registry_.run(inputFor(event, std::move(subject), std::move(fields)), {.cancel = cancel});
-  for (const hooks::Notice& notice : outcome.notices) tell(hooks::noticeLine(notice), notice.isWarning());
+  for (const hooks::Notice& notice : outcome.notices)
+    turn_.tell(hooks::noticeLine(notice), notice.isWarning(), notice.kind == hooks::Notice::Kind::changed);
   return outcome;
 }
 
@@ -35,7 +36,8 @@ void HookContext::fireInBackground(HookEvent event, std::string subject, std::ve
 }
 
 // Files are loaded again in every turn; hooks are asked once about each text.
-bool HookContext::mayLoad(std::string_view path, std::string_view text, bool nested) {
+bool HookContext::mayLoad(std::string_view path, std::string_view text, bool nested,
+                          const CancelToken& cancel) {
   constexpr HookEvent event = HookEvent::instructionsLoaded;
   const std::string reason = nested ? "nested_traversal" : "session_start";
   if (!listens(event, reason)) return true;
@@ -43,11 +45,11 @@ bool HookContext::mayLoad(std::string_view path, std::string_view text, bool nes
   if (const auto known = registry_.rememberedAnswer(key)) return *known;
   const hooks::Outcome outcome = registry_.run(
       inputFor(event, reason, {hooks::textField("file_path", path), hooks::textField("load_reason", reason)}),
-      {});
+      {.cancel = cancel});
   const bool keeps = outcome.decision != hooks::Decision::deny;
-  // A hook that failed has not answered, and may do so next time.
-  const bool answered = std::ranges::none_of(outcome.notices, &hooks::Notice::isWarning);
-  if (answered) registry_.rememberAnswer(key, keeps);
+  // A hook that failed has not refused, and may answer next time.
+  const bool failed = std::ranges::any_of(outcome.notices, &hooks::Notice::isWarning);
+  if (!outcome.cancelled && (keeps || !failed)) registry_.rememberAnswer(key, keeps);
   return keeps;
 }
 

@@ -16,7 +16,8 @@ class HookContext {
     std::function<std::string_view()> permissionMode;
     // What other agents call the tool of an MCP server: "mcp__github__create_issue".
     std::function<std::string(std::string_view tool)> outsideName;
-    std::function<void(std::string_view line, bool warning)> tell;
+    // With `once`, a line that the user has seen already is dropped.
+    std::function<void(std::string_view line, bool warning, bool once)> tell;
   };
   // The registry is lent.
   HookContext(hooks::Registry& registry, Turn turn) : registry_(registry), turn_(std::move(turn)) {}
@@ -32,8 +33,8 @@ class HookContext {
   std::string takeNotes() const { return registry_.takeNotes(turn_.sessionId); }
   // Whether the model may read a file of instructions. `nested`: it was found from a folder that a call
   // reached.
-  bool mayLoad(std::string_view path, std::string_view text, bool nested);
-  void tell(std::string_view line, bool warning) const { turn_.tell(line, warning); }
+  bool mayLoad(std::string_view path, std::string_view text, bool nested, const CancelToken& cancel);
+  void tell(std::string_view line, bool warning) const { turn_.tell(line, warning, false); }
 
   // What hooks have said of a call before it: whether it may run, or a person is to be asked.
   void advise(std::string callId, hooks::Decision decision);

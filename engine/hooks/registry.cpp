@@ -179,7 +179,8 @@ void Registry::endSession(std::string_view sessionId, std::string_view reason) {
 }
 
 void Registry::tellEnd(const Session& session, std::string_view reason, std::int64_t deadline) {
-  if (!listens(HookEvent::sessionEnd, reason)) return;
+  const bool saved = !session.id.empty();  // of others the hooks have not heard the beginning
+  if (!saved || !listens(HookEvent::sessionEnd, reason)) return;
   const Outcome outcome = run({.event = HookEvent::sessionEnd,
                                .subject = std::string(reason),
                                .fields = {textField("reason", reason)},

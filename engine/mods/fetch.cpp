@@ -16,16 +16,6 @@ namespace {
 using Kind = GitFailure::Kind;
 using Output = std::expected<std::string, GitFailure>;
 
-// The user's own, so that his sign-ins count; but what says which repository is meant is not for this one.
-env::Map environment() {
-  env::Map variables = env::all();
-  for (const char* name : {"GIT_DIR", "GIT_WORK_TREE", "GIT_INDEX_FILE", "GIT_OBJECT_DIRECTORY",
-                           "GIT_COMMON_DIR", "GIT_PREFIX", "GIT_NAMESPACE"})
-    variables.erase(name);
-  variables["GIT_TERMINAL_PROMPT"] = "0";
-  return variables;
-}
-
 class Git {
  public:
   Git(std::string folder, CancelToken cancel) : folder_(std::move(folder)), cancel_(std::move(cancel)) {}
@@ -40,7 +30,7 @@ class Git {
     process::RunOptions options;
     options.arguments = std::move(arguments);
     options.folder = folder_;
-    options.environment = environment();
+    options.environment = git::cloneEnvironment();
     options.outputLimit = options.errorLimit = 65536;
     options.timeoutMs = left;
     options.cancel = cancel_;

@@ -29,13 +29,14 @@ Result<> RunBase::openProvider() {
 
 std::shared_ptr<hooks::Registry> RunBase::openHooks() {
   if (!settings.experimentalHooks) return nullptr;
-  if (auto open = hooks.load(); open && open->workspace() == settings.workspace) {
+  auto open = hooks.load();
+  if (open && open->workspace() == settings.workspace) {
     open->reloadIfChanged();
     return open;
   }
   auto opened = std::make_shared<hooks::Registry>(settings.userHome, settings.workspace);
-  hooks = opened;
-  return opened;
+  // Another thread may have been faster; then its hooks are those of the session.
+  return hooks.compare_exchange_strong(open, opened) ? opened : open;
 }
 
 SessionBinding RunBase::binding() const {

@@ -39,9 +39,9 @@ void beginSession(hooks::Registry& registry, HookContext& context, const PromptR
 
 }  // namespace
 
-TurnHooks::TurnHooks(const PromptRun& run, std::uint64_t turnId) : tools_(run.tools) {
-  const std::shared_ptr<hooks::Registry> registry = run.base.openHooks();
-  if (!registry) return;
+TurnHooks::TurnHooks(const PromptRun& run, std::uint64_t turnId)
+    : tools_(run.tools), registry_(run.base.openHooks()) {
+  if (!registry_) return;
   const std::string sessionId = run.session ? run.session->id() : "";
   const std::string& folder = run.base.settings.workspace;
   const auto mode = [&run] { return values::modeName(run.tools.permissionMode()); };
@@ -49,22 +49,22 @@ TurnHooks::TurnHooks(const PromptRun& run, std::uint64_t turnId) : tools_(run.to
     const auto known = run.tools.mcp()->known(tool);
     return known ? fmt::format("mcp__{}__{}", known->server->config().name, known->tool.name) : "";
   };
-  const auto tell = [&run](std::string_view line, bool warning) {
-    run.view.notice(line, warning ? NoticeLevel::warning : NoticeLevel::info, false);
+  const auto tell = [&run](std::string_view line, bool warning, bool once) {
+    run.view.notice(line, warning ? NoticeLevel::warning : NoticeLevel::info, once);
   };
-  context_ = std::make_unique<HookContext>(*registry, HookContext::Turn{.sessionId = sessionId,
-                                                                        .agent = run.tools.agentName(),
-                                                                        .id = turnId,
-                                                                        .folder = folder,
-                                                                        .surface = surfaceOf(run),
-                                                                        .permissionMode = mode,
-                                                                        .outsideName = outsideName,
-                                                                        .tell = tell});
+  context_ = std::make_unique<HookContext>(*registry_, HookContext::Turn{.sessionId = sessionId,
+                                                                         .agent = run.tools.agentName(),
+                                                                         .id = turnId,
+                                                                         .folder = folder,
+                                                                         .surface = surfaceOf(run),
+                                                                         .permissionMode = mode,
+                                                                         .outsideName = outsideName,
+                                                                         .tell = tell});
   tools_.useHooks(context_.get());
-  const bool isNew = registry->beginSession(
+  const bool isNew = registry_->beginSession(
       {.id = sessionId, .folder = folder, .permissionMode = std::string(mode()), .surface = surfaceOf(run)});
-  if (!run.subagent) tellTrust(*registry, sessionId, run.view);
-  if (isNew && !sessionId.empty()) beginSession(*registry, *context_, run, sessionId);
+  if (!run.subagent) tellTrust(*registry_, sessionId, run.view);
+  if (isNew && !sessionId.empty()) beginSession(*registry_, *context_, run, sessionId);
 }
 
 TurnHooks::~TurnHooks() {

@@ -18,6 +18,7 @@ class TurnHooks {
 
  private:
   RunTools& tools_;
+  std::shared_ptr<hooks::Registry> registry_;
   std::unique_ptr<HookContext> context_;
 };
 

@@ -247,7 +247,7 @@ ProjectInstructions RunTools::rulesForTurn(std::span<const ConversationFrame> hi
       .mayUse =
           [this](std::string_view path, std::string_view text, bool scoped) {
             const std::shared_lock lock(hooksInUse_);
-            return mayRead(path) && (!hooks_ || hooks_->mayLoad(path, text, scoped));
+            return mayRead(path) && (!hooks_ || hooks_->mayLoad(path, text, scoped, cancelToken()));
           },
       .mayReadOutside =
           [this](std::string_view path) {

@@ -20,7 +20,7 @@ namespace {
 
 using sessions::ChildOutcome;
 
-// Clients see the tools of a subagent at work; else nobody sees anything. Of what the provider says against
+// Clients see the tools of a subagent at work; else only warnings are seen. Of what the provider says against
 // it, its parent has to hear.
 class SubagentView final : public TurnView {
  public:
@@ -29,6 +29,9 @@ class SubagentView final : public TurnView {
     failure = redact::redactSecrets(
         providers::describeFailure(status, said, denied ? "API access denied" : "API request failed"));
     return failure;
+  }
+  void notice(std::string_view text, NoticeLevel level, bool) override {
+    if (level == NoticeLevel::warning) warn(text);
   }
   void turnFinished(std::uint64_t, TurnEnd, std::optional<StopReason> reason) override { stop = reason; }
   void toolEvent(const ToolEvent& event) override {
@@ -40,6 +43,7 @@ class SubagentView final : public TurnView {
   std::string failure;
   std::optional<StopReason> stop;
   std::function<void(const std::string&)> tell;  // the parent
+  std::function<void(std::string_view)> warn;    // the user
   std::function<void(ToolEvent)> show;           // the client; may be empty
 };
 
@@ -147,6 +151,7 @@ SubagentRun::SubagentRun(const SubagentPlan& plan, const PromptRun& lead, const 
     : plan_(plan),
       parent_(lead.session->id()),
       lead_(lead.tools),
+      leadView_(lead.view),
       client_(lead.interactive ? &lead.view : nullptr),
       observer_(lead.observer),
       team_(team),
@@ -273,6 +278,9 @@ SubagentTurn SubagentRun::runTurn(UserInput prompt, const CancelToken& cancel, S
   tools_->beginWork(cancel, std::move(steering.arrival));
   SubagentView view;
   view.tell = [this](const std::string& message) { (void)team_.tell(plan_, message); };
+  view.warn = [this](std::string_view text) {
+    leadView_.notice(fmt::format("Subagent {}: {}", plan_.name, text), NoticeLevel::warning, true);
+  };
   if (client_) {
     view.show = [this](ToolEvent event) {
       if (event.kind == ToolEvent::Kind::allEnded) return;

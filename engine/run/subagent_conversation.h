@@ -88,7 +88,8 @@ class SubagentRun final : public SubagentConversation {
   const SubagentPlan plan_;
   const std::string parent_;  // its session
   RunTools& lead_;
-  TurnView* const client_;  // null: nobody follows its calls
+  TurnView& leadView_;
+  TurnView* const client_;       // null: nobody follows its calls
   RunObserver* const observer_;  // of its parent; null: nobody watches
   const RunSubagents& team_;
   PendingApprovals& requests_;

@@ -50,6 +50,13 @@ std::size_t commentAt(std::string_view text) {
   return text.npos;
 }
 
+char32_t readHex(std::string_view text, std::size_t& at, std::size_t digits) {
+  char32_t value = 0;
+  for (; digits > 0 && at < text.size() && text::isHexDigit(text[at]); --digits)
+    value = value * 16 + static_cast<char32_t>(text::hexValue(text[at++]));
+  return value;
+}
+
 // The character that a backslash in double quotes stands for. `at` is behind the backslash, and then behind
 // the escape.
 void unescapeInto(std::string& out, std::string_view text, std::size_t& at) {
@@ -60,13 +67,20 @@ void unescapeInto(std::string& out, std::string_view text, std::size_t& at) {
     return;
   }
   const std::size_t digits = sign == 'x' ? 2 : sign == 'u' ? 4 : sign == 'U' ? 8 : 0;
-  char32_t point = 0;
-  for (std::size_t i = 0; i < digits && at < text.size() && text::isHexDigit(text[at]); ++i)
-    point = point * 16 + static_cast<char32_t>(text::hexValue(text[at++]));
-  if (digits > 0)
-    utf8::append(out, point);
-  else
+  if (digits == 0) {
     out += sign;
+    return;
+  }
+  constexpr char32_t unknown = 0xfffd;
+  char32_t point = readHex(text, at, digits);
+  if (point >= 0xd800 && point < 0xe000) {  // half a character, as JSON writes those above U+FFFF
+    std::size_t next = at + 2;
+    const char32_t low = point < 0xdc00 && text.substr(at).starts_with("\\u") ? readHex(text, next, 4) : 0;
+    const bool whole = low >= 0xdc00 && low < 0xe000;
+    point = whole ? 0x10000 + ((point - 0xd800) << 10) + (low - 0xdc00) : unknown;
+    if (whole) at = next;
+  }
+  utf8::append(out, point > 0x10ffff ? unknown : point);
 }
 
 // The text between quotes, its escapes undone; nothing while the closing quote is missing. `behind` is what
@@ -225,6 +239,8 @@ class Parser {
     }
     behind = trimmed(behind);
     if (!value || (!behind.empty() && behind[0] != '#')) note(Cause::malformedQuote);
+    std::string_view lines = value ? *value : std::string_view();
+    while (!lines.empty()) check(nextLine(lines));  // escapes may stand for anything
     return std::move(value).value_or("");
   }
 

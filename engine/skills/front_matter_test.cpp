@@ -13,6 +13,8 @@ TEST(Frontmatter, TakesWhatPeopleWrite) {
   } cases[] = {
       {"name: pdf\ndescription: Reads # all", "pdf", "Reads # all"},
       {"name: 'it''s'\ndescription: \"a \\\"b\\\" \\u00e9\"  # why", "it's", "a \"b\" é"},
+      {"name: x\ndescription: \"\\ud83d\\ude80 \\ud83d \\ude80\\u0041 \\UFFFFFFFF\"", "x",
+       "🚀 \ufffd \ufffdA \ufffd"},
       {"name: x\ndescription: Use when the user says \"deploy\"", "x", "Use when the user says \"deploy\""},
       {"description: \"one\n  two\n\n  three\"\nname: x", "x", "one two\nthree"},
       {"description: >\n  one\n  two\n\n  three\nname: x", "x", "one two\n\nthree\n"},
@@ -52,6 +54,7 @@ TEST(Frontmatter, SaysWhatIsWrong) {
       {"---\nname: x\ndescription: x\n  y: z\n---\n", Cause::unsupportedMultiline},
       {"---\nname: x\ndescription: \xc0\xaf\n---\n", Cause::invalidUtf8},
       {"---\nname: x\ndescription: a\tb\n---\n", Cause::controlByte},
+      {"---\nname: x\ndescription: \"a\\n\\x1b[2J\"\n---\n", Cause::controlByte},
   };
   for (const auto& [text, cause] : cases) {
     const SkillFrontmatter front = parseFrontmatter(text);

@@ -73,10 +73,18 @@ class Installer {
   }
 
   Result<> take(const fs::Folder& folder, const std::string& name, const std::string& declared) {
-    const bool twice = std::ranges::find(taken_, name) != taken_.end();
-    if (!request_.onlyList && (twice || !TRY(install(folder, name)))) {
-      out_.kept.push_back(name);
-      return {};
+    if (!request_.onlyList) {
+      const auto holds = [&](const std::vector<std::string>& names) {
+        return std::ranges::find(names, name) != names.end();
+      };
+      if (holds(taken_)) {
+        if (!holds(out_.twice)) out_.twice.push_back(name);
+        return {};
+      }
+      if (!TRY(install(folder, name))) {
+        if (!holds(out_.kept)) out_.kept.push_back(name);
+        return {};
+      }
     }
     taken_.push_back(name);
     out_.names.push_back(declared);

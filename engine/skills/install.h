@@ -20,6 +20,7 @@ struct Installed {
   std::vector<std::string> names;  // in the order of installation, or those there are
   // Folders that stay as they are, because a skill of that name has come from elsewhere.
   std::vector<std::string> kept;
+  std::vector<std::string> twice;  // folders' names of which only the first was taken
 };
 // An error ends it; what was installed before stays.
 Result<Installed> installFromFolder(const InstallRequest& request);

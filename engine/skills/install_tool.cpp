@@ -5,10 +5,12 @@
 #include "engine/base/error_text.h"
 #include "engine/base/files/files.h"
 #include "engine/base/files/paths.h"
+#include "engine/base/git/safe_git.h"
 #include "engine/base/system/process.h"
 #include "engine/base/text/escape.h"
 #include "engine/base/text/text.h"
 #include "engine/conversation/tool_context.h"
+#include "engine/mods/source.h"
 #include "engine/skills/discovery.h"
 #include "engine/skills/install.h"
 #include "engine/tools/arguments.h"
@@ -31,13 +33,12 @@ class Clone {
 
   // Error: SkillInstallFailed, with what git says in `why`; those of starting it.
   Result<> fetch(const std::string& address, const CancelToken& cancel, std::string& why) const {
-    process::RunOptions git;
-    git.arguments = {"git",   "-c",   "core.hooksPath=/dev/null", "clone", "--depth", "1", "--",
-                     address, folder_};
-    git.environment = env::all();
-    (*git.environment)["GIT_TERMINAL_PROMPT"] = "0";
-    git.cancel = cancel;
-    const process::ProcessResult result = TRY(process::run(git));
+    process::RunOptions options;
+    options.arguments = {"git",   "-c",   "core.hooksPath=/dev/null", "clone", "--depth", "1", "--",
+                         address, folder_};
+    options.environment = git::cloneEnvironment();
+    options.cancel = cancel;
+    const process::ProcessResult result = TRY(process::run(options));
     if (result.succeeded()) return {};
     why = text::trim(result.errorOutput);
     why = why.substr(why.rfind('\n') + 1);
@@ -108,7 +109,7 @@ class InstallRequestCall : public ToolRequest {
     TRY(clone.fetch(address, request.cancel, why));
     request.source = clone.folder();
     request.name = repositoryName(address);
-    request.origin = address;
+    request.origin = mods::SourceRecord{.source = address}.shownSource();  // a password is not to be kept
     return installFromFolder(request);
   }
 
@@ -121,6 +122,8 @@ class InstallRequestCall : public ToolRequest {
     else
       text = fmt::format("Installed {} skill(s) into tarv.\n", installed.names.size());
     for (const std::string& name : installed.names) text += "- " + xml::escaped(name) + '\n';
+    for (const std::string& name : installed.twice)
+      text += fmt::format("{} is there twice; the first was installed.\n", xml::escaped(name));
     for (const std::string& name : installed.kept) {
       text += fmt::format(
           "Not installed: {0}. Another skill has that folder name and didn't come from the same place. To "

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "engine/base/system/clock.h"
 #include "tests/e2e/editor.h"
 
 namespace tarv::test::e2e {
@@ -9,6 +10,7 @@ namespace {
 
 using testing::AllOf;
 using testing::AnyOf;
+using testing::ContainsRegex;
 using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
@@ -21,10 +23,10 @@ std::string command(std::string_view action) {
 }
 
 // A hook file with one hook for each event.
-std::string hooksFor(std::initializer_list<std::array<std::string, 3>> eventMatcherCommand) {
+std::string hooksFor(std::initializer_list<std::array<std::string, 3>> eventMatcherCommand, int timeout = 5) {
   json::Value events{json::Object{}};
   for (const auto& [event, matcher, line] : eventMatcherCommand) {
-    json::Object hook{{"type", "command"}, {"command", line}, {"timeout", 5}};
+    json::Object hook{{"type", "command"}, {"command", line}, {"timeout", timeout}};
     json::Object group{{"matcher", matcher}, {"hooks", json::Array{json::Value(std::move(hook))}}};
     if (!events.find(event)) events.set(event, json::Array{});
     events.find(event)->array()->push_back(std::move(group));
@@ -103,15 +105,17 @@ std::string seen(const Tarv& tarv, const std::string& event) {
   return tarv.workspace.read("seen/" + event);
 }
 
+ModelAnswer asksAScout(const ModelRequest& request) {
+  if (request.body.contains("You are the subagent")) return say("Found it.");
+  const std::size_t done = request.toolResults().size();
+  if (done == 0) return call("subagent", R"({"action":"message","agent":"scout","message":"Look."})");
+  if (done == 1) return call("read_file", R"({"path":"missing"})");
+  return say(request.body.contains("Found it.") ? "All done." : "I wait.");
+}
+
 TEST(Hooks, HearOfARunFromItsStartToItsEnd) {
   ScriptedModel model({});
-  model.otherwise([](const ModelRequest& request) -> ModelAnswer {
-    if (request.body.contains("You are the subagent")) return say("Found it.");
-    const std::size_t done = request.toolResults().size();
-    if (done == 0) return call("subagent", R"({"action":"message","agent":"scout","message":"Look."})");
-    if (done == 1) return call("read_file", R"({"path":"missing"})");
-    return say(request.body.contains("Found it.") ? "All done." : "I wait.");
-  });
+  model.otherwise(asksAScout);
   HookedTarv tarv(model);
   (void)fs::makeDir(tarv.workspace.folder(), "seen");
   tarv.workspace.write("AGENTS.md", "Be brief.");
@@ -183,6 +187,42 @@ TEST(Hooks, MayKeepInstructionsFromTheModel) {
   EXPECT_FALSE(reads());  // asked once about each text
   tarv.workspace.write("AGENTS.md", "Be brief. Please.");
   EXPECT_TRUE(reads());
+}
+
+TEST(Hooks, ThatHangHoldNobody) {
+  ScriptedModel model({say("One.")});
+  HookedTarv tarv(model);
+  tarv.workspace.write("AGENTS.md", "Be brief.");
+  tarv.project(hooksFor(
+      {{"InstructionsLoaded", "", "touch started; sleep 50"}, {"ConfigChange", "", "sleep 50"}}, 60));
+  tarv.trust();
+  Editor client(tarv);
+  client.open();
+  const std::int64_t start = clock::monotonicMs();
+  const std::int64_t prompt = client.request("session/prompt", client.prompt("Go."));
+  ASSERT_TRUE(within(10'000, [&] { return fs::exists(tarv.workspace.folder(), "started"); }));
+  client.request("session/set_mode",
+                 json::toText(json::Object{{"sessionId", client.session}, {"modeId", "full-access"}}));
+  client.notify("session/cancel", client.withSession());
+  EXPECT_THAT(json::toText(client.answer(prompt)), HasSubstr("cancelled"));
+  EXPECT_LT(clock::monotonicMs() - start, 40'000);
+}
+
+TEST(Hooks, TellTheUserWhatTheyCouldNotDo) {
+  ScriptedModel model({});
+  model.otherwise(asksAScout);
+  HookedTarv tarv(model);
+  tarv.project(hooksFor({{"SubagentStart", "", "exit 3"}}));
+  tarv.trust();
+  EXPECT_THAT(tarv.ask().errors, ContainsRegex("Subagent scout: .*exited with code 3"));
+
+  // Once, not at every request.
+  tarv.project(hooksFor({{"PreModelRequest", "", "true"}}));
+  const std::string errors = tarv.ask().errors;
+  const std::string_view changed = "[notice] Hook ";
+  const std::size_t first = errors.find(changed);
+  ASSERT_NE(first, errors.npos) << errors;
+  EXPECT_EQ(errors.find(changed, first + 1), errors.npos) << errors;
 }
 
 TEST(Hooks, MayPutOffTheEndOrBringIt) {

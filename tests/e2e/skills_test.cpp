@@ -90,7 +90,7 @@ TEST(Skills, AreInstalledFromFoldersAndRepositories) {
   ASSERT_EQ(results.size(), 5u);
   // The user's own skill stays, and so does the first of two in one folder.
   EXPECT_THAT(results[0], AllOf(HasSubstr("Installed 1 skill(s) into tarv.\n- "),
-                                HasSubstr("Not installed: review."), HasSubstr("Not installed: pdf.")));
+                                HasSubstr("Not installed: review."), HasSubstr("pdf is there twice;")));
   EXPECT_EQ(tarv.home.read(".tarv/skills/review/SKILL.md"), "---\nname: review\n---\nMine.\n");
   EXPECT_EQ(fs::statPath(tarv.home.folder(), ".tarv/skills/pdf/run.sh")->mode & 0100, 0100u);
   EXPECT_THAT(results[1],

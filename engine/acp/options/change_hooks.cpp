@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "engine/acp/updates/turn_updates.h"
+#include "engine/base/system/clock.h"
 #include "engine/base/system/trace.h"
 #include "engine/base/text/display_text.h"
 #include "engine/hooks/hook_context.h"
@@ -11,6 +12,9 @@ namespace tarv::acp {
 namespace {
 
 using hooks::textField;
+
+// Meanwhile nothing of the client is read, not even that the user wants to stop.
+constexpr std::int64_t mostMs = 5000;
 
 // Tells the user what the hooks have to say. An outcome with nothing in it where none listens.
 hooks::Outcome fire(AcpServer& server, HookEvent event, std::string_view subject,
@@ -26,7 +30,7 @@ hooks::Outcome fire(AcpServer& server, HookEvent event, std::string_view subject
                      .folder = session.settings.workspace,
                      .permissionMode = std::string(values::modeName(session.permissionMode)),
                      .surface = HookSurface::acp},
-                    {});
+                    {.deadline = clock::monotonicMs() + mostMs});
   for (const hooks::Notice& notice : outcome.notices) {
     const std::string line = hooks::noticeLine(notice);
     if (server.client.notices)
