@@ -115,13 +115,12 @@ Result<> copyAll(const fs::Folder& from, const fs::Folder& to) {
   std::vector<fs::File> unflushed;
   for (const fs::Entry& blob : TRY(named(fs::list(from)))) {
     if (!isId(blob.name)) continue;
-    const auto file = fs::openRegularFile(from, blob.name, {.severalLinks = true});
-    const auto size = file ? fs::fileLength(*file) : fail(file.error());
-    if (!size) {
-      log::trace("session", "event=blob_left_out id={} error={}", blob.name, errorName(size.error()));
+    const auto bytes = read(from, blob.name);
+    if (!bytes) {
+      log::trace("session", "event=blob_left_out id={} error={}", blob.name, errorName(bytes.error()));
       continue;
     }
-    TRY(storeFile(to, *file, *size, &unflushed));
+    TRY(store(to, *bytes, &unflushed));
     if (unflushed.size() == mostOpenFiles) TRY(flush(to, std::exchange(unflushed, {})));
   }
   return flush(to, std::move(unflushed));
@@ -150,7 +149,7 @@ Result<std::string> resolve(const fs::Folder& folder, std::string data,
   std::string id = data.substr(refStart.size(), 64);
   if (std::ranges::find(blobs, id) == blobs.end()) return data;
   auto bytes = read(folder, id);
-  if (bytes || (bytes.error() != Error::NotFound && bytes.error() != Error::Corrupt)) return bytes;
+  if (bytes) return bytes;
   log::trace("session", "event=blob_unreadable id={} error={}", id, errorName(bytes.error()));
   return fail(Error::InvalidSessionFormat);
 }

@@ -121,6 +121,43 @@ TEST_F(CopyTest, RecoveryLeavesOutWhatIsDamaged) {
   EXPECT_EQ(saved->source.end, *fs::fileLength(saved->source.log)) << "all lines are good";
 }
 
+// A disk that can't read the file with this text any more.
+class BadSector final : public Io {
+ public:
+  Result<std::size_t> readAt(const native::Handle& file, std::span<char> buffer,
+                             std::uint64_t offset) override {
+    const auto got = Io::readAt(file, buffer, offset);
+    return got && std::string_view(buffer.data(), *got).contains("<bad>") ? fail(Error::Io) : got;
+  }
+};
+
+TEST_F(CopyTest, RecoveryPassesOverAFileThatTheDiskCannotRead) {
+  auto session = create();
+  ASSERT_TRUE(session->commitTurn(answered("first")));
+  AnsweredTurn second = answered("second");
+  second.assistant = "<bad>" + std::string(300'000, '.');
+  ASSERT_TRUE(session->commitTurn(second));
+  ASSERT_TRUE(session->close());
+  BadSector disk;
+  const runtime::UseIo use(disk);
+  const auto copy = recoverSession(store_, session->id());
+  ASSERT_TRUE(copy) << errorName(copy.error());
+  EXPECT_THAT(copy->damagedTurns, ElementsAre("second"));
+  EXPECT_THAT(promptsOf(*store_, copy->id), testing::Contains("first"));
+}
+
+TEST_F(CopyTest, RemovingADamagedForkLeavesTheSubagentsOfItsSource) {
+  auto session = withAgents();
+  ASSERT_TRUE(session->close());
+  const auto fork = forkSession(store_, session->id());
+  ASSERT_TRUE(fork);
+  std::string log = read(fork->id + "/log.jsonl");
+  write(fork->id + "/log.jsonl", log.replace(0, 5, "?????"));
+  EXPECT_EQ(removeSession(*store_, fork->id), 2u);
+  EXPECT_TRUE(readSession(*store_, "done"));
+  EXPECT_TRUE(readSession(*store_, "busy"));
+}
+
 TEST_F(CopyTest, RemovingTakesTheSubagentsAlong) {
   auto session = withAgents();
   const std::string id = session->id();

@@ -17,13 +17,17 @@ Result<> removeOne(SessionStore& store, const std::string& id) {
   return {};
 }
 
-std::uint64_t removeAgents(SessionStore& store, const std::vector<ChildRecord>& agents) {
+// A fork whose first record is lost seems to have the subagents of its source, too: those stay.
+std::uint64_t removeAgents(SessionStore& store, const std::string& id, const LoadedLog& log) {
+  const bool damaged = log.created.id.empty();
   std::uint64_t removed = 0;
-  for (const ChildRecord& agent : agents) {
+  for (const ChildRecord& agent : log.state.children) {
     const auto saved = readSession(store, agent.id);
     const bool known = saved && saved->log.created.child;
+    const auto parent = saved ? saved->log.created.parent : std::nullopt;
+    if (parent ? *parent != id : damaged) continue;
     if (!removeOne(store, agent.id)) continue;
-    removed += 1 + (known ? removeAgents(store, saved->log.state.children) : 0);
+    removed += 1 + (known ? removeAgents(store, agent.id, saved->log) : 0);
   }
   return removed;
 }
@@ -35,7 +39,7 @@ Result<std::uint64_t> removeSession(SessionStore& store, const std::string& id) 
   const auto saved = readSession(store, id);  // a log that can't be read is no reason to keep it
   if (saved && saved->log.created.child) return fail(Error::NotFound);
   TRY(removeOne(store, id));
-  return saved ? removeAgents(store, saved->log.state.children) : 0;
+  return saved ? removeAgents(store, id, saved->log) : 0;
 }
 
 }  // namespace tarv::sessions
