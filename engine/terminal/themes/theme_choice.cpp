@@ -6,6 +6,18 @@
 
 namespace tarv::terminal {
 
+namespace {
+
+// For a terminal that may be light or dark: its own cyan and green can be read on both.
+TerminalTheme themeForAnyMode() {
+  TerminalTheme theme = baseTheme(false);
+  theme[ThemeSlot::inlineCode] = Style("\x1b[38;5;6m");
+  theme[ThemeSlot::taskCompleted] = Style("\x1b[38;5;2m");
+  return theme;
+}
+
+}  // namespace
+
 ThemeWish wishedTheme(const std::optional<std::string>& setting) {
   if (const auto text = settings::envText("TARV_THEME")) return {*values::parseTheme(*text), true};
   return {values::parseTheme(setting.value_or("")).value_or(ThemeValue()), false};
@@ -48,7 +60,7 @@ ChosenTheme chooseTheme(const ThemeSources& sources, std::string_view name, bool
 
 TerminalTheme activeTheme(const std::optional<std::string>& setting) {
   const ThemeValue value = wishedTheme(setting).value;
-  const bool light = isLightTerminal().value_or(false);
+  const std::optional<bool> light = isLightTerminal();
   switch (value.kind) {
     case ThemeValue::Kind::off:
       return colorlessTheme();
@@ -58,9 +70,10 @@ TerminalTheme activeTheme(const std::optional<std::string>& setting) {
     case ThemeValue::Kind::tarv:
       break;
     case ThemeValue::Kind::named:
-      if (auto chosen = chooseTheme(ThemeSources(), value.name, light); chosen.theme) return *chosen.theme;
+      if (auto chosen = chooseTheme(ThemeSources(), value.name, light.value_or(false)); chosen.theme)
+        return *chosen.theme;
   }
-  return baseTheme(light);
+  return light ? baseTheme(*light) : themeForAnyMode();
 }
 
 }  // namespace tarv::terminal

@@ -95,6 +95,15 @@ TEST(ThemeChoice, CounterpartsByName) {
   for (const char* none : {"ocean-light", "-dark", "ocean"}) EXPECT_FALSE(counterpart(none, true)) << none;
 }
 
+TEST(ThemeChoice, CodeCanBeReadWhereTheModeIsUnknown) {
+  for (const auto& [colors, code] :
+       {std::pair{"", "38;5;6"}, std::pair{"15;0", "38;5;255"}, std::pair{"0;15", "38;5;235"}}) {
+    setenv("COLORFGBG", colors, 1);
+    EXPECT_EQ(activeTheme({})[ThemeSlot::inlineCode].open, "\x1b[" + std::string(code) + "m") << colors;
+  }
+  unsetenv("COLORFGBG");
+}
+
 TEST(ShippedThemes, HaveBothModes) {
   const ShippedTheme& geist = *findShipped("geist");
   EXPECT_EQ(loadShipped(geist, true, true)[ThemeSlot::link].open, "\x1b[38;2;0;104;214m");
