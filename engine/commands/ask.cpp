@@ -114,17 +114,18 @@ Result<AskResult> ask::answer(const CommandCall& call, const AskOptions& options
   using native::StandardStream;
   const bool outIsTerminal = native::isTerminal(StandardStream::output);
   CancelSource cancel;
-  AskOutput output({.out = call.out,
-                    .err = call.err,
-                    .command = call.command.name,
-                    .format = options.format,
-                    .quiet = options.quiet,
-                    .outIsTerminal = outIsTerminal,
-                    .errIsTerminal = native::isTerminal(StandardStream::errorOutput),
-                    .together = native::outputsMeet(),
-                    .colors = showsColors(options),
-                    .rendersAnswers = outIsTerminal && env::get("TERM").value_or("dumb") != "dumb",
-                    .onLost = [&cancel] { cancel.cancel(); }});
+  AskOutput output(
+      {.out = call.out,
+       .err = call.err,
+       .command = call.command.name,
+       .format = options.format,
+       .quiet = options.quiet,
+       .outIsTerminal = outIsTerminal,
+       .errIsTerminal = native::isTerminal(StandardStream::errorOutput),
+       .together = native::outputsMeet(),
+       .colors = showsColors(options),
+       .rendersAnswers = outIsTerminal && !options.rawAnswer && env::get("TERM").value_or("dumb") != "dumb",
+       .onLost = [&cancel] { cancel.cancel(); }});
   AskResult result;
   const int signal = TRY(runToEnd(options, call.flags, output, cancel, result));
   if (options.format != AskFormat::text) {

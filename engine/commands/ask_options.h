@@ -29,6 +29,7 @@ struct AskOptions {
   bool quiet = false;
   bool noSave = false;
   bool noColor = false;
+  bool rawAnswer = false;  // Markdown as the model wrote it, also at a terminal
 };
 
 namespace ask {

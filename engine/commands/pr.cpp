@@ -78,7 +78,7 @@ Result<int> run(const CommandCall& call, Kind kind) {
     return commands::usageError;
   }
 
-  AskOptions options{.run = request->run, .quiet = request->create};
+  AskOptions options{.run = request->run, .quiet = request->create, .rawAnswer = true};
   const int prepared = TRY(commands::runInterruptibly([&](const CancelToken& cancel) -> Result<int> {
     const github::Repository repository(cancel);
     auto prompt = github::draftPrompt(kind, repository, request->context);

@@ -26,10 +26,12 @@ std::string checkBranch(const Repository& repository) {
   if (!repository) return {};
   const std::string branch(text::trim(repository.ask({"branch", "--show-current"})));
   if (branch.empty()) return "no branch is checked out; create one with git switch -c <name>";
-  const bool pushed = !repository.ask({"rev-parse", "--verify", "--quiet", "@{upstream}"}).empty() ||
-                      !repository.ask({"branch", "--remotes", "--list", "*/" + branch}).empty();
-  if (pushed) return {};
-  return fmt::format("the branch {0} is not on GitHub yet; run git push -u origin {0}", branch);
+  const std::string upstream(text::trim(repository.ask({"rev-parse", "--abbrev-ref", "@{upstream}"})));
+  // The branch may have another name there.
+  if (!repository.ask({"branch", "--remotes", "--points-at", "HEAD", "--list", "*/" + branch, upstream})
+           .empty())
+    return {};
+  return fmt::format("the last commit of {0} is not on GitHub yet; run git push -u origin {0}", branch);
 }
 
 }  // namespace

@@ -46,6 +46,9 @@ TEST_F(Pr, PrintsTheDraftOrPublishesIt) {
       "git fetch -q origin && echo b >>a");
   const Ended drafted = tarv.run({"pr", "about", "the -x", "login"});
   EXPECT_EQ(drafted.output, std::string(answer) + "\n");
+  tarv.environment["TERM"] = "xterm";
+  EXPECT_THAT(tarv.runAtTerminal("pr", "", ""), HasSubstr("# Mend the login\r\n\r\n## Summary"))
+      << "to be copied";
   EXPECT_THAT(model.requests().front().body,
               AllOf(HasSubstr("Additional context: about the -x login."), HasSubstr("Branch: fix"),
                     HasSubstr("first"), HasSubstr("1 file changed")));
@@ -75,8 +78,10 @@ TEST_F(Pr, ChecksBeforeAnythingIsPaidFor) {
   EXPECT_EQ(errors({"issue", "--create"}),
             "1: tarv issue: gh is not signed in to GitHub; run gh auth login\n");
   installGh("");
+  git("git remote add origin . && git fetch -q origin && git branch -q -u origin/fix && "
+      "git commit -q --allow-empty -m second");
   EXPECT_EQ(errors({"pr", "--create"}),
-            "1: tarv pr: the branch fix is not on GitHub yet; run git push -u origin fix\n");
+            "1: tarv pr: the last commit of fix is not on GitHub yet; run git push -u origin fix\n");
   EXPECT_THAT(errors({"pr", "-x"}), HasSubstr("2: tarv pr: unknown flag -x\nusage: tarv pr ["));
   EXPECT_THAT(errors({"pr", "--permission-mode", "never"}),
               HasSubstr("2: tarv pr: --permission-mode accepts ask, auto, or full-access\nusage: "));
