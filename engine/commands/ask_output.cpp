@@ -34,21 +34,6 @@ void dropKeys(std::string& message) {
   }
 }
 
-// JSON may hold a few control characters as they are, and a terminal obeys them.
-std::string escapeTerminalControls(std::string_view json) {
-  std::string out;
-  std::size_t done = 0;
-  for (std::size_t at = 0; at < json.size(); ++at) {
-    const std::size_t size = json[at] == '\x7f' ? 1 : json[at] == '\xc2' ? 2 : 0;
-    const char32_t point = size ? utf8::decodeAt(json, at).point : 0;
-    if (point < 0x7f || point > 0x9f) continue;
-    out.append(json, done, at - done);
-    fmt::format_to(std::back_inserter(out), "\\u{:04x}", static_cast<std::uint32_t>(point));
-    done = at + size;
-  }
-  return out.append(json, done);
-}
-
 }  // namespace
 
 std::string AskOutput::ScreenText::take(std::string_view piece) {
@@ -171,7 +156,7 @@ void AskOutput::dimLine(std::string_view text) {
   if (!setup_.colors || !setup_.errIsTerminal) return line(text);
   const std::lock_guard lock(mutex_);
   closeLine();
-  writeErr(fmt::format("\x1b[38;5;252m{}\x1b[0m\n", text));
+  writeErr(fmt::format("\x1b[2m{}\x1b[0m\n", text));
 }
 
 void AskOutput::report(std::string_view lines) {
@@ -221,7 +206,7 @@ void AskOutput::recovery(ModelRecovery recovery) {
   lastRecovery_ = recovery;
   if (tells(AskFormat::events) && !told) {
     const std::string state = sessions::writeRecoveryState(recovery);
-    writeJson(fmt::format("{{\"type\":\"model_recovery\",{}\n", state.substr(1)));
+    writeOut(fmt::format("{{\"type\":\"model_recovery\",{}\n", state.substr(1)));
   }
   if (!isNews(recovery)) return;
   std::string text = conversation::recoveryNotice(recovery);
@@ -258,7 +243,7 @@ void AskOutput::clearRecovery() {
 
 void AskOutput::event(std::string_view line) {
   const std::lock_guard lock(mutex_);
-  writeJson(line);
+  writeOut(line);
 }
 
 void AskOutput::fill(AskResult& result) {
@@ -299,10 +284,6 @@ void AskOutput::closeLine() {
     ++brokenLines_;
   }
   writeErr("\n");
-}
-
-void AskOutput::writeJson(std::string_view line) {
-  writeOut(setup_.outIsTerminal ? escapeTerminalControls(line) : std::string(line));
 }
 
 void AskOutput::writeOut(std::string_view text) {

@@ -79,7 +79,6 @@ class AskOutput {
   };
 
   std::string signedText(std::string_view text) const;
-  void writeJson(std::string_view line);
   void writeOut(std::string_view text);
   void writeErr(std::string_view text);
   void closeLine();

@@ -79,12 +79,6 @@ TEST(AskOutput, NothingSteersTheTerminal) {
   screen.output.line("Reading \x1b[2J");
   EXPECT_EQ(screen.text, "\\x1b]0;x\\x07ä\n10%\n20%\n€\nReading \\x1b[2J\n");
 
-  Screen json(AskFormat::json);
-  json.output.event(
-      "\"\xc2\x9b"
-      "2J\x7f\xc3\xa4\"\n");
-  EXPECT_EQ(json.text, "\"\\u009b2J\\u007fä\"\n");
-
   Screen file(AskFormat::text, false);
   file.say("\x1b[1m");
   EXPECT_EQ(file.text, "\x1b[1m");

@@ -90,8 +90,16 @@ TEST(AskAtTerminal, ColorsAreForTerminalsThatShowThem) {
     tarv.environment["NO_COLOR"] = noColor;
     const std::string notice = "Full access enabled: tarv permission checks disabled";
     EXPECT_THAT(askedAtTerminal(tarv, "", "ask --full-access hi"),
-                StartsWith(*noColor ? notice + "\r\n" : "\x1b[38;5;252m" + notice + "\x1b[0m\r\n"));
+                StartsWith(*noColor ? notice + "\r\n" : "\x1b[2m" + notice + "\x1b[0m\r\n"));
   }
+}
+
+TEST(AskAtTerminal, JsonHoldsNoControlCharacters) {
+  Tarv tarv;
+  tarv.set("theme",
+           "\xc2\x9b"
+           "2J\x7fä");
+  EXPECT_THAT(tarv.runAtTerminal("config list --json", "", ""), HasSubstr(R"("\u009b2J\u007fä")"));
 }
 
 TEST(AskAtTerminal, AnswersAreRenderedWhereTheTerminalCan) {

@@ -1,9 +1,13 @@
 #include "engine/base/system/output.h"
 
+#include <fmt/format.h>
+
 #include "engine/base/files/io.h"
 #include "engine/base/json/json.h"
 #include "engine/base/system/trace.h"
+#include "engine/base/text/utf8.h"
 #include "native/pipes.h"
+#include "native/terminal.h"
 
 namespace tarv::output {
 
@@ -23,10 +27,25 @@ Result<> writeAll(const native::Handle& handle, std::string_view bytes) {
   return {};
 }
 
+// JSON may hold a few control characters as they are, and a terminal obeys them.
+std::string withoutTerminalControls(std::string_view json) {
+  std::string out;
+  std::size_t done = 0;
+  for (std::size_t at = 0; at < json.size(); ++at) {
+    const std::size_t size = json[at] == '\x7f' ? 1 : json[at] == '\xc2' ? 2 : 0;
+    const char32_t point = size ? utf8::decodeAt(json, at).point : 0;
+    if (point < 0x7f || point > 0x9f) continue;
+    out.append(json, done, at - done);
+    fmt::format_to(std::back_inserter(out), "\\u{:04x}", static_cast<std::uint32_t>(point));
+    done = at + size;
+  }
+  return out.append(json, done);
+}
+
 class StandardOutput final : public Sink {
  public:
   Result<> write(std::string_view bytes) override {
-    auto result = writeAll(handle_, bytes);
+    auto result = writeAll(handle_, isTerminal_ ? withoutTerminalControls(bytes) : bytes);
     if (result || result.error() == Error::OutputReaderGone) return result;
     log::trace("cli", "standard output failed: {}", errorName(result.error()));
     return fail(Error::OutputWriteFailed);
@@ -34,6 +53,7 @@ class StandardOutput final : public Sink {
 
  private:
   native::Handle handle_{1};
+  const bool isTerminal_ = native::isTerminal(native::StandardStream::output);
 };
 
 class StandardError final : public Sink {
