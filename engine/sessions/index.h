@@ -60,6 +60,7 @@ class SessionIndex {
 
   std::uint64_t applied = 0;
   std::uint64_t skipped = 0;
+  std::vector<std::string> unreadable;  // sessions that it can't tell of: their logs are damaged
 
  private:
   Result<> apply(std::string_view line);

@@ -156,6 +156,7 @@ Result<SessionIndex> currentIndex(SessionStore& store, const std::optional<std::
     auto entry = summarizeSession(*root, id);
     if (!entry) {
       log::trace("session", "event=index_unreadable session={} error={}", id, errorName(entry.error()));
+      if (!index.find(id) && entry.error() != Error::NotFound) index.unreadable.push_back(id);
       continue;
     }
     if (const IndexedSession* known = index.find(id); known && entry->workspace.empty()) {
@@ -174,7 +175,7 @@ Result<SessionIndex> currentIndex(SessionStore& store, const std::optional<std::
 Result<SessionPage> listSessions(SessionStore& store, const ListQuery& query) {
   if (query.limit < 1 || query.limit > 100) return fail(Error::InvalidSessionListLimit);
   const SessionIndex index = TRY(currentIndex(store, query.workspace));
-  SessionPage page;
+  SessionPage page{.unreadable = index.unreadable};
   for (const IndexedSession* entry : newestFirst(index, query.workspace)) {
     if (query.after && !isBefore(*query.after, cursorOf(*entry))) continue;
     if (page.sessions.size() == query.limit) {

@@ -31,7 +31,8 @@ Result<ListCursor> parseListCursor(std::string_view text);
 
 struct SessionPage {
   std::vector<ListedSession> sessions;
-  std::optional<ListCursor> next;  // when there are more
+  std::optional<ListCursor> next;       // when there are more
+  std::vector<std::string> unreadable;  // ids that can't be listed, of all workspaces
 };
 struct ListQuery {
   std::optional<std::string> workspace;  // only its own sessions

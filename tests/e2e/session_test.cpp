@@ -11,6 +11,7 @@ namespace tarv::test::e2e {
 namespace {
 
 using testing::AllOf;
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
@@ -94,6 +95,16 @@ TEST_F(Sessions, ADamagedOneIsReadAndRecovered) {
   const Ended copy = tarv_.run({"session", text(recovered, "recovered_id")});
   EXPECT_THAT(copy.output, AllOf(HasSubstr("One."), HasSubstr("Two.")));
   EXPECT_EQ(copy.errors, "");
+}
+
+TEST_F(Sessions, UnreadableOnesAreNamed) {
+  const std::string folder = tarv_.home.path() + "/.tarv/sessions/broken";
+  std::filesystem::create_directory(folder);
+  std::ofstream(folder + "/log.jsonl") << "x\n";
+  EXPECT_THAT(
+      tarv_.run({"sessions"}).output,
+      EndsWith("Skipped 1 unreadable saved session; run tarv session recover <session id>: broken\n"));
+  EXPECT_EQ(parsed(tarv_.run({"sessions", "--json"}).output).find("skipped_invalid")->integer(), 1);
 }
 
 // LATER: it is converted.

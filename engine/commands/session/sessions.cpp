@@ -78,9 +78,15 @@ std::string commands::relativeAge(std::int64_t thenMs, std::int64_t nowMs) {
 }
 
 std::string commands::sessionsText(const SessionListing& listing) {
-  const auto& [sessions, next] = listing.page;
+  const auto& [sessions, next, unreadable] = listing.page;
+  const std::string skipped =
+      unreadable.empty()
+          ? ""
+          : fmt::format("Skipped {} unreadable saved session{}; run tarv session recover <session id>: {}\n",
+                        unreadable.size(), unreadable.size() == 1 ? "" : "s", fmt::join(unreadable, ", "));
   const std::string_view scope = listing.all ? "in all workspaces" : "in this workspace";
-  if (sessions.empty()) return fmt::format("No saved sessions {}.\n", scope);
+  if (sessions.empty())
+    return fmt::format("No {}saved sessions {}.\n{}", skipped.empty() ? "" : "readable ", scope, skipped);
 
   std::vector<terminal::Column> columns{{"TITLE"}, {"TURNS", true}, {"UPDATED"}, {"SESSION ID"}};
   if (listing.all) columns.push_back({"WORKSPACE"});
@@ -100,7 +106,7 @@ std::string commands::sessionsText(const SessionListing& listing) {
   }
   return out + terminal::hintLine("Read a session", "tarv session <session id> --tail 5") +
          terminal::hintLine("Continue one", "tarv ask --resume <session id> \"...\"") +
-         terminal::hintLine("Running now", "tarv sessions --live");
+         terminal::hintLine("Running now", "tarv sessions --live") + skipped;
 }
 
 void commands::writeMembers(json::JsonWriter& out, const sessions::ListedSession& session) {
@@ -114,6 +120,7 @@ std::string commands::sessionsJson(const sessions::SessionPage& page) {
   std::string line;
   json::JsonWriter out(line);
   out.beginObject().member("kind", "sessions").member("count", std::uint64_t{page.sessions.size()});
+  if (!page.unreadable.empty()) out.member("skipped_invalid", std::uint64_t{page.unreadable.size()});
   if (page.next) out.member("has_more", true).member("next_cursor", sessions::writeListCursor(*page.next));
   out.key("sessions").beginArray();
   for (const sessions::ListedSession& session : page.sessions) {
