@@ -45,6 +45,7 @@ TEST_F(Config, SetsAndKeepsEverythingElseAsItStands) {
             "1: tarv config: failed to save ~/.tarv/settings.json: it isn't valid JSON; fix it or move it "
             "aside\n");
   EXPECT_EQ(config({}), "1: tarv config: ~/.tarv/settings.json isn't valid JSON\n");
+  EXPECT_EQ(tarv.run({"theme"}).errors, "tarv theme: ~/.tarv/settings.json isn't valid JSON\n");
   EXPECT_EQ(settings(), "{ // comments are no JSON\n}");
 }
 

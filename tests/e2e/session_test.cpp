@@ -98,7 +98,7 @@ TEST_F(Sessions, ADamagedOneIsReadAndRecovered) {
 }
 
 TEST_F(Sessions, UnreadableOnesAreNamed) {
-  const std::string folder = tarv_.home.path() + "/.tarv/sessions/broken";
+  const std::string folder = tarv_.home.path() + "/.tarv/sessions/v2/broken";
   std::filesystem::create_directory(folder);
   std::ofstream(folder + "/log.jsonl") << "x\n";
   EXPECT_THAT(

@@ -14,26 +14,6 @@ namespace {
 
 using Source = SettingsEntry::Source;
 
-std::string_view readFailureReason(Error error) {
-  switch (error) {
-    case Error::AccessDenied:
-    case Error::PermissionDenied:
-      return "can't be read: permission denied";
-    case Error::NotDir:
-      return "can't be read: a folder in its path is a file";
-    case Error::DurablePathUnsafe:
-      return "can't be read: tarv keeps settings only in a regular file in a folder it owns, not through a "
-             "symlink";
-    case Error::SyntaxError:
-    case Error::TooDeep:
-      return "isn't valid JSON";
-    case Error::StreamTooLong:
-      return "is larger than 64 KiB";
-    default:
-      return "can't be read";
-  }
-}
-
 // What --show-origin puts before a line.
 std::string originText(const SettingsEntry* origin, std::string_view workspace) {
   if (!origin) return "default";
@@ -136,8 +116,7 @@ Result<int> showSettings(const CommandCall& call, const ConfigArgs& args) {
   const std::string workspace = TRY(fs::realPath("."));
   const auto listing = settings::collectListing(workspace, args.scope);
   if (!listing) {
-    const auto& [error, file] = listing.error();
-    TRY(commands::reportFailure(call, error, fmt::format("{} {}", file, readFailureReason(error))));
+    TRY(commands::reportFailure(call, listing.error().error, settings::unreadableText(listing.error())));
     return commands::failed;
   }
   if (args.action == ConfigArgs::Action::list) {

@@ -32,12 +32,18 @@ Result<Request> parse(const CommandCall& call) {
 Result<int> runTheme(const CommandCall& call) {
   const auto request = parse(call);
   if (!request) return commands::reportUsageError(call, Error::InvalidThemeArgs);
-  if (request->action == "list") return theme_cli::listThemes(call);
-  if (request->action == "show") return theme_cli::showTheme(call);
   if (request->action == "check") return theme_cli::checkTheme(call, request->target);
   if (request->action == "set") return commands::changeSetting(call, {"theme", request->target});
-  TRY(output::writeLine(call.out, json::toIndentedText(terminal::themeSchema())));
-  return commands::succeeded;
+  if (request->action == "schema") {
+    TRY(output::writeLine(call.out, json::toIndentedText(terminal::themeSchema())));
+    return commands::succeeded;
+  }
+  const auto wish = theme_cli::readWish();
+  if (!wish) {
+    TRY(commands::reportFailure(call, wish.error().error, settings::unreadableText(wish.error())));
+    return commands::failed;
+  }
+  return request->action == "show" ? theme_cli::showTheme(call, *wish) : theme_cli::listThemes(call, *wish);
 }
 
 }  // namespace tarv

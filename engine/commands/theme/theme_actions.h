@@ -2,21 +2,22 @@
 #pragma once
 
 #include "engine/commands/command.h"
+#include "engine/config/settings/settings_listing.h"
 #include "engine/terminal/themes/theme_choice.h"
 
 namespace tarv::theme_cli {
-
-Result<int> listThemes(const CommandCall& call);
-Result<int> showTheme(const CommandCall& call);
-// By name, or by the path of a file.
-Result<int> checkTheme(const CommandCall& call, std::string_view target);
 
 // The theme that is wished for, and where that is said: "env", "workspace", "global" or "default".
 struct Wish {
   ThemeValue value;
   std::string_view origin = "default";
 };
-Result<Wish> readWish();
+std::expected<Wish, UnreadableSettings> readWish();
+
+Result<int> listThemes(const CommandCall& call, const Wish& wish);
+Result<int> showTheme(const CommandCall& call, const Wish& wish);
+// By name, or by the path of a file.
+Result<int> checkTheme(const CommandCall& call, std::string_view target);
 
 // "colors.tag "red" is not a color: ...; did you mean ...?"
 std::string problemLine(const terminal::ThemeProblem& problem);

@@ -71,8 +71,7 @@ std::string listAsJson(const std::vector<ThemeEntry>& entries, std::string_view 
 
 }  // namespace
 
-Result<int> listThemes(const CommandCall& call) {
-  const Wish wish = TRY(readWish());
+Result<int> listThemes(const CommandCall& call, const Wish& wish) {
   terminal::ThemeSources::Catalog catalog = terminal::ThemeSources().list();
   std::ranges::stable_partition(catalog.entries, [](const ThemeEntry& entry) { return !entry.failure; });
   const std::string& current = wish.value.name;

@@ -146,10 +146,9 @@ std::string asJson(const Shown& shown) {
 
 }  // namespace
 
-Result<Wish> readWish() {
-  const auto listing =
-      settings::collectListing(fs::realPath(".").value_or("/"), settings::ListScope::all);
-  if (!listing) return fail(listing.error().error);
+std::expected<Wish, UnreadableSettings> readWish() {
+  const auto listing = settings::collectListing(fs::realPath(".").value_or("/"), settings::ListScope::all);
+  if (!listing) return std::unexpected(listing.error());
   Wish wish;
   for (const SettingsEntry& entry : listing->entries) {
     const std::string* text = entry.value.string();
@@ -161,8 +160,8 @@ Result<Wish> readWish() {
   return wish;
 }
 
-Result<int> showTheme(const CommandCall& call) {
-  const Shown shown = find(TRY(readWish()));
+Result<int> showTheme(const CommandCall& call, const Wish& wish) {
+  const Shown shown = find(wish);
   TRY(call.out.write(commands::wantsJson(call) ? asJson(shown) : asText(shown)));
   return commands::succeeded;
 }

@@ -123,6 +123,26 @@ Result<json::Value> readProject(std::string_view workspace) {
   return parseDocument(TRY(text));
 }
 
+std::string_view readFailureReason(Error error) {
+  switch (error) {
+    case Error::AccessDenied:
+    case Error::PermissionDenied:
+      return "can't be read: permission denied";
+    case Error::NotDir:
+      return "can't be read: a folder in its path is a file";
+    case Error::DurablePathUnsafe:
+      return "can't be read: tarv keeps settings only in a regular file in a folder it owns, not through a "
+             "symlink";
+    case Error::SyntaxError:
+    case Error::TooDeep:
+      return "isn't valid JSON";
+    case Error::StreamTooLong:
+      return "is larger than 64 KiB";
+    default:
+      return "can't be read";
+  }
+}
+
 }  // namespace
 
 std::vector<SettingsEntry> listEntries(const json::Value& document, Source source) {
@@ -164,6 +184,10 @@ std::string suggestionFor(const UnknownSetting& unknown) {
   args::DidYouMean meant(unknown.key);
   for (const std::string_view candidate : unknown.candidates) meant.offer(candidate);
   return matchKnownKey(meant.best());
+}
+
+std::string unreadableText(const UnreadableSettings& unreadable) {
+  return fmt::format("{} {}", unreadable.file, readFailureReason(unreadable.error));
 }
 
 std::string unknownText(const UnknownSetting& unknown, std::string_view file) {

@@ -52,6 +52,8 @@ enum class ListScope : std::uint8_t { all, global, workspace };
 // Reads the files afresh; a missing one has no entries. `workspace` is its real path.
 std::expected<SettingsListing, UnreadableSettings> collectListing(std::string_view workspace,
                                                                   ListScope scope);
+// "~/.tarv/settings.json isn't valid JSON"
+std::string unreadableText(const UnreadableSettings& unreadable);
 
 }  // namespace settings
 }  // namespace tarv
