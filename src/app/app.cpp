@@ -74,6 +74,7 @@ void TarvApp::restore(Cx& cx) {
   window.notice = db::app_db().take_problem();
   if (!window.notice) tell_of_crash(cx);
   work.cwd = preferences.text("last_cwd").value_or("");
+  if (project::is_project_hidden(work.cwd)) work.cwd.clear();
   if (!work.cwd.empty() && !fs::exists(fs::here, work.cwd)) {
     window.notice = i18n::tr_args("The folder {path} is no longer there.", {{"path", work.cwd}});
     work.cwd.clear();
@@ -111,8 +112,10 @@ void TarvApp::start_background_work(Cx& cx) {
   // What engines say: whole batches between two frames.
   window.running.push_back(ui::start_task(app, [&app, weak = cx.weak(), events = events_]() -> ui::Task<> {
     constexpr std::size_t most = 64;
-    while (std::optional<EngineEvent> first = co_await events.receive()) {
+    while (true) {
+      std::optional<EngineEvent> first = co_await events.receive();
       weak.update(app, [&](TarvApp& self, Cx& cx) {
+        if (!first) return;  // a turn's end has taken it
         self.handle_engine_message(std::move(*first), cx);
         for (std::size_t i = 1; i < most; i++) {
           std::optional<EngineEvent> next = events.take();
@@ -125,6 +128,19 @@ void TarvApp::start_background_work(Cx& cx) {
   }));
   refresh_threads(cx);
   if (!work.cwd.empty()) refresh_project_context(cx);
+}
+
+// A reply comes at once, what the engine said before it may still wait.
+void TarvApp::handle_waiting_messages(Cx& cx) {
+  std::vector<EngineEvent> ends;  // of engines; a reply that came before one still counts
+  while (std::optional<EngineEvent> event = events_.take()) {
+    if (event->kind == EngineEvent::Kind::exited) {
+      ends.push_back(std::move(*event));
+    } else {
+      handle_engine_message(std::move(*event), cx);
+    }
+  }
+  for (EngineEvent& end : ends) events_.send(std::move(end));
 }
 
 // It goes by itself, unless another one has taken its place.
@@ -147,7 +163,9 @@ void TarvApp::close(Cx& cx) {
   keep_draft(composer.owner, composer.message(), cx);
   save_draft_parts();
   (void)write_drafts(take_unsaved_drafts());
-  if (settings.sign_in) settings.sign_in->cancel();  // it would keep the program running
+  // These would keep the program running.
+  if (settings.sign_in) settings.sign_in->cancel();
+  task_search_ = {};
 }
 
 void TarvApp::show_notice(std::string text, Cx& cx) {

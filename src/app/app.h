@@ -221,10 +221,13 @@ class TarvApp {
   // What engines say
   EngineEvents event_sink() const;
   void handle_engine_message(EngineEvent event, Cx& cx);
+  void handle_waiting_messages(Cx& cx);
+  void hear(TaskState& task, json::Value params, Cx& cx);
   void update_session(TaskState& task, const json::Value& params, Cx& cx);
   void ask_permission(TaskState& task, EngineEvent event, Cx& cx);
   void add_permission(TaskState& task, PermissionRequest request, Cx& cx);
   void drop_permissions(TaskState& task, Cx& cx);
+  void withdraw_permission(TaskState& task, const json::Value& request, Cx& cx);
   void call_tool(TaskState& task, const EngineEvent& event, Cx& cx);
   void engine_exited(const EngineEvent& event, Cx& cx);
   void set_title(TaskState& task, std::string title, Cx& cx);
@@ -240,7 +243,7 @@ class TarvApp {
   ui::Channel<EngineEvent> events_;
   bool has_drawn_ = false;
   std::set<std::string> unsaved_drafts_;  // their owners
-  ui::Task<> draft_saver_, task_search_;
+  ui::Task<> draft_saver_, task_search_, composing_;
 };
 
 }  // namespace tarv::app

@@ -89,9 +89,12 @@ void TarvApp::refresh_threads(Cx& cx) {
 void TarvApp::projects_read(std::vector<ProjectGroup> projects, Cx& cx) {
   if (projects.empty()) return;
   std::swap(work.projects, projects);
+  const auto worktrees = worktrees::Registry::load();
   for (const auto& [id, task] : work.tasks) {
-    // The engine has not written of this one yet.
-    if (!task.fresh && !work.listed(id)) insert_task_record(id, task.folder, task.title.value_or(""));
+    // The engine has not written of this one yet, or the user took its project out of the list.
+    const bool hidden = project::is_project_hidden(worktrees.project_root_for(task.folder));
+    if (!task.fresh && !hidden && !work.listed(id))
+      insert_task_record(id, task.folder, task.title.value_or(""));
     ThreadEntry* entry = work.listed(id);
     if (entry && task.title && !threads::is_placeholder_title(*task.title)) entry->title = *task.title;
   }
@@ -117,6 +120,7 @@ void TarvApp::session_ready(Session<NewSession> session, const std::shared_ptr<c
                             Cx& cx) {
   if (engines.preparing != token) return;
   engines.preparing = nullptr;
+  handle_waiting_messages(cx);
   if (work.cwd != *token) return;
   if (!session) {
     if (!work.open_session) {
@@ -131,10 +135,12 @@ void TarvApp::session_ready(Session<NewSession> session, const std::shared_ptr<c
   TaskState& task = work.tasks[session->id];
   task = {.id = session->id,
           .folder = *token,
-          .options = std::move(session->options),
           .engine = std::move(session->engine),
           .loaded = true,
           .fresh = true};
+  auto early = std::exchange(engines.early, {});
+  for (json::Value& params : early[task.engine->id()]) hear(task, std::move(params), cx);
+  task.options = std::move(session->options);  // newer than what was said of them
   if (!work.open_session) work.open_session = task.id;
   if (work.open_session == task.id) {
     engines.provider_missing = false;

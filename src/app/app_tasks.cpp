@@ -135,7 +135,8 @@ void TarvApp::load_session(const ThreadEntry& thread, Cx& cx) {
         const EngineClient::Reply reply = co_await call(app, *engine, "session/load", std::move(params));
         // What the engine has not told of is still in the session's log.
         bool is_empty = false;
-        weak.update(app, [&](TarvApp& self, Cx&) {
+        weak.update(app, [&](TarvApp& self, Cx& cx) {
+          self.handle_waiting_messages(cx);
           const TaskState* task = self.work.task(thread.id);
           is_empty = task && task->items.empty();
         });

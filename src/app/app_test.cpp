@@ -100,6 +100,101 @@ TEST_F(Application, WhatIsWrittenMeanwhileWaitsAndComesBackWhenStopped) {
   EXPECT_FALSE(task().running);
 }
 
+TEST_F(Application, AnAnswerStandsWholeBeforeTheNextPrompt) {
+  send("one");
+  send("two");
+  std::string answer;
+  for (int i = 0; i < 200; i++) {
+    engine().say("x");
+    answer += "x";
+  }
+  engine().finish();
+  test.draw();
+  test.run_until_idle();
+  EXPECT_EQ(conversation(), "user: one | agent: " + answer + " | user: two");
+  engine().say("y");
+  test.draw();
+  EXPECT_THAT(conversation(), HasSubstr("user: two | agent: y"));
+}
+
+TEST_F(Application, PromptsGoOutAsTheyWereSent) {
+  folder.write("notes.txt", "x");
+  update([&](TarvApp& self, TarvApp::Cx& cx) {
+    self.attach({folder.path("notes.txt")}, cx);
+    self.send_message("one", cx);
+    self.send_message("two", cx);
+  });
+  test.run_until_idle();
+  EXPECT_THAT(prompt(), HasSubstr("one"));
+  ASSERT_EQ(task().queued.size(), 1U);
+}
+
+TEST_F(Application, AStopHoldsWhileTheRouteSwitches) {
+  ASSERT_TRUE(db::set_pref("route_on", true));
+  ASSERT_TRUE(db::set_pref("route", parse(R"(["a/two"])")));
+  send("one");
+  engine().fail("session/prompt", "429 Too many requests");
+  test.draw();
+  ASSERT_FALSE(engine().last("session/set_config_option").isNull());
+  update([](TarvApp& self, TarvApp::Cx& cx) { self.stop_task(cx); });
+  engine().answer("session/set_config_option", json::Object{});
+  test.draw();
+  EXPECT_FALSE(task().running);
+}
+
+TEST_F(Application, QuestionsEndWithWhoeverAsked) {
+  send("one");
+  for (const int id : {7, 8}) engine().ask(id, R"({"toolCall":{"title":"Run"},"options":[]})");
+  engine().write(parse(R"({"method":"$/cancel_request","params":{"requestId":7}})"));
+  test.draw();
+  ASSERT_EQ(task().permissions.size(), 1U);
+  EXPECT_EQ(json::toText(task().permissions[0].id), "8");
+  engine().finish();
+  test.draw();
+  EXPECT_TRUE(task().permissions.empty());
+}
+
+TEST_F(Application, ANewTaskHasItsCommandsAtOnceAndItsWarningsWithTheFirstPrompt) {
+  welcome = {R"({"sessionUpdate":"available_commands_update","availableCommands":[{"name":"compact"}]})",
+             R"({"sessionUpdate":"notice","severity":"warning","title":"A setting is wrong"})"};
+  send("one");  // makes the next task's session
+  update([](TarvApp& self, TarvApp::Cx& cx) { self.new_task(cx); });
+  test.run_until_idle();
+  ASSERT_EQ(task().commands.size(), 1U);
+  EXPECT_TRUE(task().is_unused());
+  send("two");
+  EXPECT_EQ(conversation(), "notice:  | user: two");
+}
+
+TEST_F(Application, AProjectTakenOutOfTheListStaysOut) {
+  send("one");
+  engine().finish();
+  test.draw();
+  const std::string other = folder.path("other");
+  ASSERT_TRUE(fs::makePathRecursive(other));
+  update([&](TarvApp& self, TarvApp::Cx& cx) { self.open_folder(other, cx); });
+  send("two");
+  update([&](TarvApp& self, TarvApp::Cx& cx) { self.hide_project(folder.path("work"), cx); });
+  update([](TarvApp& self, TarvApp::Cx& cx) { self.refresh_threads(cx); });
+  test.run_until_idle();
+  ASSERT_EQ(app().work.projects.size(), 1U);
+  EXPECT_EQ(app().work.projects[0].path, other);
+}
+
+TEST_F(Application, TheNextTaskKnowsANewNote) {
+  send("one");
+  engine().write(parse(R"({"id":1,"method":"libtarv/tool_call","params":{"name":"memory_manage",
+    "input":{"action":"add","content":"We use pnpm"}}})"));
+  test.draw();
+  const auto knows = [&] { return json::toText(engines.back()->last("initialize")).contains("We use pnpm"); };
+  for (int i = 0; i < 600 && !knows(); i++) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    test.draw();
+  }
+  EXPECT_TRUE(knows());
+  EXPECT_TRUE(task().running);
+}
+
 TEST_F(Application, AKilledEngineLosesNothing) {
   send("one");
   TestEngine& first = engine();

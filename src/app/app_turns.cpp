@@ -88,7 +88,6 @@ void TarvApp::let_go_if_hung(const std::string& id, const std::optional<double>&
       task->engine, std::make_shared<EngineClient>([](const std::string&) { return false; }, event_sink()));
   engines.sessions.erase(hung->id());
   hung->ended("");  // nobody waits for its reply any more
-  drop_permissions(*task, cx);
   fail_turn(*task, i18n::tr("Tarv didn't stop in time and was ended. Send again to reconnect."), cx);
   cx.notify();
 }
@@ -114,8 +113,18 @@ void TarvApp::drop_permissions(TaskState& task, Cx& cx) {
   if (work.open_session == task.id) clear_input(composer.answer, cx);
 }
 
+// The engine no longer waits for the answer.
+void TarvApp::withdraw_permission(TaskState& task, const json::Value& request, Cx& cx) {
+  const auto gone = std::ranges::find_if(
+      task.permissions, [&](const PermissionRequest& each) { return json::valuesEqual(each.id, request); });
+  if (gone == task.permissions.end()) return;
+  if (gone == task.permissions.begin() && work.open_session == task.id) clear_input(composer.answer, cx);
+  task.permissions.erase(gone);
+}
+
 void TarvApp::end_turn(TaskState& task, Cx& cx) {
   task.running = false;
+  drop_permissions(task, cx);
   task.recovery = std::nullopt;
   task.close_thoughts(cx.app().now());
   turns.starts.erase(task.id);
@@ -138,6 +147,7 @@ void TarvApp::fail_turn(TaskState& task, std::string error, Cx& cx) {
 
 void TarvApp::finish_turn(const std::string& id, const Engine& engine, const json::Array& blocks,
                           const EngineClient::Reply& reply, Cx& cx) {
+  handle_waiting_messages(cx);
   TaskState* task = work.task(id);
   if (!task || task->engine != engine || !task->running) return;
   const TurnEnd end = turn_end_of(reply);

@@ -14,11 +14,21 @@ void TarvApp::handle_engine_message(EngineEvent event, Cx& cx) {
   const auto served = engines.sessions.find(event.engine);
   const std::string* named = json::stringMember(event.params, "sessionId");
   if (event.kind == EngineEvent::Kind::notification) {
+    if (event.method == "$/cancel_request") {
+      TaskState* asking = served == engines.sessions.end() ? nullptr : work.task(served->second);
+      const json::Value* request = event.params.find("requestId");
+      if (asking && request) withdraw_permission(*asking, *request, cx);
+      return;
+    }
     if (event.method != "session/update") return;
     TaskState* task = named                              ? work.task(*named)
                       : served != engines.sessions.end() ? work.task(served->second)
                                                          : nullptr;
-    if (task && task->engine->id() == event.engine) update_session(*task, event.params, cx);
+    if (task && task->engine->id() == event.engine) {
+      hear(*task, std::move(event.params), cx);
+    } else if (!task && served == engines.sessions.end()) {
+      engines.early[event.engine].push_back(std::move(event.params));  // its session is being made
+    }
     return;
   }
   TaskState* task = served == engines.sessions.end() ? nullptr : work.task(served->second);
@@ -29,6 +39,17 @@ void TarvApp::handle_engine_message(EngineEvent event, Cx& cx) {
     call_tool(*task, event, cx);
   } else {
     task->engine->respond_method_not_found(event.id);
+  }
+}
+
+// What a new task's engine has to say waits for the first prompt; until then the task counts as unused.
+void TarvApp::hear(TaskState& task, json::Value params, Cx& cx) {
+  const json::Value* update = params.find("update");
+  const std::string_view kind = update ? json::textMember(*update, "sessionUpdate") : "";
+  if (task.fresh && text::isOneOf(kind, {"notice", "agent_message_chunk"})) {
+    engines.early[task.engine->id()].push_back(std::move(params));
+  } else {
+    update_session(task, params, cx);
   }
 }
 
@@ -94,11 +115,13 @@ void TarvApp::ask_permission(TaskState& task, EngineEvent event, Cx& cx) {
 
 void TarvApp::add_permission(TaskState& task, PermissionRequest request, Cx& cx) {
   task.permissions.push_back(std::move(request));
-  if (!window_is_active(cx)) {
+  const bool is_open = work.open_session == task.id;
+  if (!is_open) work.unseen.insert(task.id);
+  if (!is_open || !window_is_active(cx)) {
     tell_outside(i18n::tr(task.permissions.back().is_question ? "Tarv has a question" : "Tarv needs your OK"),
                  task.title.value_or(i18n::tr("Task")), cx);
   }
-  if (work.open_session == task.id) follow_chat();
+  if (is_open) follow_chat();
 }
 
 void TarvApp::engine_exited(const EngineEvent& event, Cx& cx) {

@@ -56,6 +56,7 @@ bool TarvApp::switch_route(TaskState& task, const std::string& error, const json
                                {"error", words::first_line_snippet(error)},
                                {"to", name_of(*option, to)}})});
   option->current_value = to;
+  turns.starts[task.id].dispatched = false;  // a stop now holds for the next try
   ui::start_task(cx,
                  [&app = cx.app(), weak = cx.weak(), engine = task.engine, id = task.id, config = option->id,
                   from, to, blocks]() -> ui::Task<> {

@@ -68,18 +68,19 @@ void TarvApp::take_message(Cx& cx) {
 void TarvApp::send(Message message, Cx& cx) {
   const std::string id = *work.open_session;
   ui::ImageReader& images = cx.app().platform().images();
-  if (message.attachments.empty())
+  if (message.attachments.empty() && composing_.is_done())
     return prompt_composed(id, composer.owner, {}, compose_prompt(std::move(message), images), cx);
-  ui::start_task(
-      cx,
-      [&app = cx.app(), weak = cx.weak(), &images, id, owner = composer.owner, message]() -> ui::Task<> {
-        const auto compose = [&images, message] { return compose_prompt(message, images); };
-        Outcome<QueuedPrompt> prompt = co_await ui::run_in_background(app, compose);
-        weak.update(app, [&](TarvApp& self, Cx& cx) {
-          self.prompt_composed(id, owner, message, std::move(prompt), cx);
-        });
-      })
-      .detach();
+  composing_ =
+      ui::start_task(cx,
+                     [&app = cx.app(), weak = cx.weak(), &images, id, owner = composer.owner, message,
+                      before = std::move(composing_)]() mutable -> ui::Task<> {
+                       const auto compose = [&images, message] { return compose_prompt(message, images); };
+                       Outcome<QueuedPrompt> prompt = co_await ui::run_in_background(app, compose);
+                       co_await before;  // prompts go out as they were sent
+                       weak.update(app, [&](TarvApp& self, Cx& cx) {
+                         self.prompt_composed(id, owner, message, std::move(prompt), cx);
+                       });
+                     });
 }
 
 void TarvApp::prompt_composed(const std::string& id, const std::string& owner, const Message& message,
@@ -107,6 +108,9 @@ void TarvApp::prompt_composed(const std::string& id, const std::string& owner, c
     keep_draft(composer.owner, {}, cx);
     composer.owner = id;
     keep_draft(id, written, cx);
+  }
+  if (auto early = engines.early.extract(task->engine->id())) {
+    for (const json::Value& params : early.mapped()) update_session(*task, params, cx);
   }
   begin_turn(*task, std::move(*prompt), cx);
   if (was_fresh) {

@@ -19,15 +19,18 @@ void TarvApp::search_tasks(Cx& cx) {
   sidebar.query = query;
   task_search_ = {};  // a search for less is over
   if (query.empty()) return;
-  task_search_ = ui::start_task(cx, [&app = cx.app(), weak = cx.weak(), query]() -> ui::Task<> {
-    co_await ui::wait_ms(app, settle_ms);
-    const auto search = [query] { return threads::search_session_logs(query); };
-    std::set<std::string> hits = co_await ui::run_in_background(app, search);
-    weak.update(app, [&](TarvApp& self, Cx& cx) {
-      self.sidebar.hits = std::move(hits);
-      cx.notify();
-    });
-  });
+  task_search_ =
+      ui::start_task(cx, [&app = cx.app(), weak = cx.weak(), query, reading = TurnCancel()]() -> ui::Task<> {
+        co_await ui::wait_ms(app, settle_ms);
+        const auto search = [query, cancel = reading.token()] {
+          return threads::search_session_logs(query, cancel);
+        };
+        std::set<std::string> hits = co_await ui::run_in_background(app, search);
+        weak.update(app, [&](TarvApp& self, Cx& cx) {
+          self.sidebar.hits = std::move(hits);
+          cx.notify();
+        });
+      });
 }
 
 }  // namespace tarv::app

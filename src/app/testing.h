@@ -91,6 +91,7 @@ class TestEngine {
   json::Value options = parse(R"([{"id":"model","name":"Model","category":"model","currentValue":"a/one",
     "options":[{"value":"a/one","name":"One"},{"value":"a/two","name":"Two"}]}])");
   std::vector<std::string> history;  // updates that a loaded session begins with
+  std::vector<std::string> welcome;  // updates that follow a new session
   std::string load_error;
   bool is_gone = false;
 
@@ -108,8 +109,10 @@ class TestEngine {
     }
     const std::string method(json::textMember(sent.back(), "method"));
     if (method == "initialize") answer(method, json::Object{});
-    if (method == "session/new")
+    if (method == "session/new") {
       answer(method, json::Object{{"sessionId", session_}, {"configOptions", options}});
+      for (const std::string& update : welcome) tell(update);
+    }
     if (method == "session/load") {
       session_ = json::textMember(*sent.back().find("params"), "sessionId");
       for (const std::string& update : history) tell(update);
@@ -176,13 +179,14 @@ class DesktopTest : public testing::Test {
   ui::Entity<TarvApp> state;
   std::vector<std::unique_ptr<TestEngine>> engines;
   std::string start_error;
-  std::vector<std::string> history;  // of the sessions that are loaded from now on
+  std::vector<std::string> history, welcome;  // of the sessions that are loaded or made from now on
 
  private:
   std::expected<Engine, std::string> connect(EngineEvents events) {
     if (!start_error.empty()) return std::unexpected(start_error);
     engines.push_back(std::make_unique<TestEngine>("s" + std::to_string(engines.size() + 1)));
     engines.back()->history = history;
+    engines.back()->welcome = welcome;
     return engines.back()->connect(std::move(events));
   }
 };

@@ -1,4 +1,5 @@
 // The desktop's own tools, called by the engine's model.
+#include "engine/base/text/text.h"
 #include "src/app/app.h"
 #include "src/text/i18n.h"
 
@@ -80,10 +81,16 @@ void TarvApp::call_tool(TaskState& task, const EngineEvent& event, Cx& cx) {
     });
     return wait();
   };
-  const auto answer = [&app, weak = cx.weak(), engine = task.engine, id = event.id, name,
+  const bool changes_notes =
+      name == "memory_manage" && !text::isOneOf(json::textMember(input, "action"), {"", "list", "search"});
+  const auto answer = [&app, weak = cx.weak(), engine = task.engine, id = event.id, name, changes_notes,
                        session = task.id](std::string text) {
     const bool saved = text.starts_with("Folio '");
     engine->respond(id, content(std::move(text)));
+    // Engines get the notes when they start.
+    if (changes_notes)
+      app.executor().post(
+          [&app, weak] { weak.update(app, [](TarvApp& self, Cx& cx) { self.restart_idle_engines(cx); }); });
     if (name != "folio") return;
     app.executor().post([&app, weak, session, saved] {
       weak.update(app, [&](TarvApp& self, Cx& cx) { self.folios_changed(session, saved, cx); });

@@ -103,7 +103,8 @@ std::vector<ProjectChange> read_changes(const Git& git, const std::string& folde
                      "--", "."});
   };
   auto text = diff("HEAD");
-  if (!text) text = diff(empty_tree);  // nothing was committed yet
+  const bool is_empty = !text && !git.look({"rev-parse", "--verify", "--quiet", "HEAD"});
+  if (is_empty) text = diff(empty_tree);  // nothing was committed yet
   auto patches = read_patches(text.value_or(""));
 
   std::string_view rest = *status;

@@ -7,6 +7,8 @@ namespace tarv::app {
 
 struct EngineLinks {
   std::map<std::uint64_t, std::string> sessions;  // which task each living engine serves
+  // What engines said of sessions that have no task or no prompt yet: the `params` of their updates.
+  std::map<std::uint64_t, std::vector<json::Value>> early;
   // The folder whose next session is being made. Whoever makes it holds a copy: another pointer here means
   // that it is no longer wanted.
   std::shared_ptr<const std::string> preparing;

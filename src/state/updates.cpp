@@ -45,25 +45,43 @@ void begin_tool_call(TaskState& task, const json::Value& update, double now) {
   }
 }
 
+// The end of a text that grew by a piece; an address may have begun before it.
+std::string_view grown_end(std::string_view text, std::size_t piece) {
+  constexpr std::size_t longest_address = 200;
+  return text.substr(text.size() - std::min(text.size(), piece + longest_address));
+}
+
+// Of endless output the end is kept.
+void keep_end(std::string& text) {
+  constexpr std::size_t most = 256 << 10;
+  if (text.size() < 2 * most) return;
+  std::size_t start = text.size() - most;
+  while (start < text.size() && (text[start] & 0xC0) == 0x80) start++;  // not within a letter
+  text.erase(0, start);
+}
+
 void update_tool_call(TaskState& task, const json::Value& update) {
   ToolCallEntry* call = task.tool_call(json::textMember(update, "toolCallId"));
   if (!call) return;
   if (const std::string* title = json::stringMember(update, "title")) call->title = *title;
   if (const std::string* status = json::stringMember(update, "status")) call->status = *status;
   if (const json::Value* input = present(update, "rawInput")) call->raw_input = *input;
+  std::size_t piece = 0;
   if (const json::Value* content = present(update, "content")) {
     // The running output comes piece by piece; the end brings the whole.
     std::string text = tool_call_content_text(content);
+    piece = text.size();
     if (has_ended(*call) && !text.empty()) {
       call->text = std::move(text);
     } else {
       call->text += text;
+      keep_end(call->text);
     }
     if (auto diffs = tool_call_diffs(content); !diffs.empty()) call->diffs = std::move(diffs);
   }
   if (const json::Value* locations = update.find("locations"); locations && locations->array())
     call->locations = read_location_paths(locations);
-  task.detect_preview_address(call->text);
+  if (piece) task.detect_preview_address(grown_end(call->text, piece));
 }
 
 void add_user_text(TaskState& task, const json::Value& update, double now) {
@@ -94,10 +112,10 @@ void add_user_text(TaskState& task, const json::Value& update, double now) {
 }
 
 void add_agent_text(TaskState& task, const json::Value& update, double now) {
-  task.append_chunk(TaskState::Role::agent, content_block_text(update.find("content")),
-                    optional_text(update, "messageId"), now);
+  const std::string text = content_block_text(update.find("content"));
+  task.append_chunk(TaskState::Role::agent, text, optional_text(update, "messageId"), now);
   const auto* last = task.items.empty() ? nullptr : std::get_if<AgentMessage>(&task.items.back());
-  if (last) task.detect_preview_address(last->text);
+  if (last) task.detect_preview_address(grown_end(last->text, text.size()));
 }
 
 void read_recovery(TaskState& task, const json::Value& update) {

@@ -147,4 +147,9 @@ void move_folios(std::string_view from, std::string_view to) {
   if (all && !fs::exists(*all, set_name(to))) (void)fs::renameEntry(*all, set_name(from), *all, set_name(to));
 }
 
+void delete_folios(std::string_view set) {
+  const auto all = fs::openDir(fs::here, resolveHomeFolder(env::homeDir().value_or(""), {"folios"}));
+  if (all) (void)fs::deleteTree(*all, set_name(set));
+}
+
 }  // namespace tarv::folios

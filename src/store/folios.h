@@ -28,6 +28,7 @@ std::optional<Folio> find_folio(std::string_view set, std::string_view id);
 Outcome<bool> delete_folio(std::string_view set, std::string_view id);
 // What was written before a task began goes with it.
 void move_folios(std::string_view from, std::string_view to);
+void delete_folios(std::string_view set);
 
 }  // namespace folios
 }  // namespace tarv

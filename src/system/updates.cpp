@@ -76,27 +76,43 @@ Outcome<> download(const UpdateInfo& info, const std::string& path, const Cancel
   return {};
 }
 
-// The new file takes the old one's name in one step; the running program keeps the old one open.
-Result<> replace(const std::string& source, const std::string& target) {
-  const std::string beside = target + ".new";
-  const fs::FileInfo info = TRY(fs::statPath(fs::here, source));
-  const std::string bytes = TRY(fs::readFile(fs::here, source, {.limit = 1u << 30}));
-  TRY(fs::writeFile(fs::here, beside, bytes, info.mode));
-  return fs::renameEntry(fs::here, beside, fs::here, target);
-}
-
-// Every file of an unpacked archive to its place beside the program.
-Result<> replace_all(const std::string& source, const std::string& target) {
-  const fs::Folder folder = TRY(fs::openDir(fs::here, source));
-  const std::vector<fs::Entry> entries = TRY(fs::list(folder));
-  TRY(fs::makePathRecursive(target));
-  for (const fs::Entry& entry : entries) {
-    const std::string from = paths::join({source, entry.name}), to = paths::join({target, entry.name});
-    if (entry.kind == fs::FileKind::folder) TRY(replace_all(from, to));
-    if (entry.kind == fs::FileKind::regular) TRY(replace(from, to));
+// Files that stand beside the ones whose names they take.
+class NewFiles {
+ public:
+  NewFiles() = default;
+  NewFiles(const NewFiles&) = delete;
+  ~NewFiles() {
+    for (const std::string& target : targets_) (void)fs::deleteFile(fs::here, beside(target));
   }
-  return {};
-}
+  Result<> add(const std::string& source, const std::string& target) {
+    const fs::FileInfo info = TRY(fs::statPath(fs::here, source));
+    const std::string bytes = TRY(fs::readFile(fs::here, source, {.limit = 1u << 30}));
+    targets_.push_back(target);
+    return fs::writeFile(fs::here, beside(target), bytes, info.mode);
+  }
+  // Every file of an unpacked archive.
+  Result<> add_all(const std::string& source, const std::string& target) {
+    const fs::Folder folder = TRY(fs::openDir(fs::here, source));
+    const std::vector<fs::Entry> entries = TRY(fs::list(folder));
+    TRY(fs::makePathRecursive(target));
+    for (const fs::Entry& entry : entries) {
+      const std::string from = paths::join({source, entry.name}), to = paths::join({target, entry.name});
+      if (entry.kind == fs::FileKind::folder) TRY(add_all(from, to));
+      if (entry.kind == fs::FileKind::regular) TRY(add(from, to));
+    }
+    return {};
+  }
+  // Once all are written, so that a full disk leaves the old program whole. It keeps its open files.
+  Result<> take_places() {
+    for (const std::string& target : targets_)
+      TRY(fs::renameEntry(fs::here, beside(target), fs::here, target));
+    return {};
+  }
+
+ private:
+  static std::string beside(const std::string& target) { return target + ".new"; }
+  std::vector<std::string> targets_;
+};
 
 // The folder of the archive that holds the program.
 std::string find_program_folder(const std::string& folder, int depth = 0) {
@@ -115,7 +131,9 @@ std::string find_program_folder(const std::string& folder, int depth = 0) {
 Outcome<> put_in_place(const std::string& file, const std::string& folder) {
   const std::string target = installed_path();
   if (!file.ends_with(".tar.gz") && !file.ends_with(".tgz")) {
-    const auto done = replace(file, target);
+    NewFiles files;
+    Result<> done = files.add(file, target);
+    if (done) done = files.take_places();
     return done ? Outcome<>()
                 : told(fmt::format("The update can't be put in place: {}", fileErrorText(done.error())));
   }
@@ -127,7 +145,9 @@ Outcome<> put_in_place(const std::string& file, const std::string& folder) {
   if (!done || !done->succeeded()) return told("The update can't be unpacked");
   const std::string program = find_program_folder(unpacked);
   if (program.empty()) return told("The update holds no program");
-  const auto replaced = replace_all(program, std::string(paths::parent(target).value_or("/")));
+  NewFiles files;
+  Result<> replaced = files.add_all(program, std::string(paths::parent(target).value_or("/")));
+  if (replaced) replaced = files.take_places();
   if (!replaced)
     return told(fmt::format("The update can't be put in place: {}", fileErrorText(replaced.error())));
   return {};

@@ -7,6 +7,7 @@
 #include "engine/base/system/env.h"
 #include "engine/sessions/list.h"
 #include "src/store/db.h"
+#include "src/store/folios.h"
 #include "src/tasks/titles.h"
 
 namespace tarv::threads {
@@ -164,6 +165,7 @@ Outcome<> delete_session(const std::string& id) {
   entry.updated = static_cast<std::uint64_t>(clock::nowMs());
   if (const auto written = store.index().append(**root, entry); !written) return told(written.error());
   (void)db::forget_thread(id);
+  folios::delete_folios(id);
   const auto folder = store.sessionFolder(id);  // also says whether it is a session's name
   if (!folder || !*folder) return {};
   if (const auto gone = fs::deleteTree(**root, id); !gone) return told(gone.error());

@@ -126,6 +126,10 @@ TEST_F(DesktopTools, WriteDocumentsInsideTheFolderOnly) {
   EXPECT_THAT(write(R"(,"output_path":"docs/q3.html")"), HasSubstr(R"("status":"ok")"));
   EXPECT_THAT(folder_.read("project/docs/q3.html"),
               HasSubstr(R"(<section class="slide"><h1>One</h1><p>x</p></section>)"));
+  EXPECT_EQ(asked_, root + "/docs/q3.html");
+  EXPECT_THAT(write(R"(,"output_path":".git/config")"), HasSubstr("Invalid output_path"));
+  allow_ = false;
+  EXPECT_THAT(write(R"(,"output_path":"docs/q3.html")"), HasSubstr("did not allow"));
   // Two of one name in one second are two files.
   const std::string first = write(""), second = write("");
   EXPECT_THAT(first, HasSubstr(R"("status":"ok")"));

@@ -58,12 +58,20 @@ Outcome<std::string> write_new(const std::string& root, const std::string& name,
   return told("Could not find a free name");
 }
 
-// Links count as what they lead to: nothing outside the folder is written.
-Outcome<std::string> write_named(const std::string& root, std::string_view named, std::string_view text) {
+// Git starts programs that its files name.
+bool lies_in_git(std::string_view path) {
+  return text::lowered(std::string(path) + "/").contains("/.git/");
+}
+
+// Links count as what they lead to: nothing outside the folder is written. The user is asked, as the file may
+// be one of the project's.
+Outcome<std::string> write_named(const ToolCall& call, const std::string& root, std::string_view named,
+                                 std::string_view text) {
   const auto path = fs::resolveToolPath(root, named, std::nullopt, true);
   if (path && !paths::containsPath(root, *path))
     return told(fmt::format("output_path must stay inside workspace '{}'", root));
-  if (!path) return told("Invalid output_path");
+  if (!path || lies_in_git(*path)) return told("Invalid output_path");
+  if (!(call.ask && call.ask("Write a document", *path))) return told("The user did not allow this file.");
   if (const auto made = fs::makePathRecursive(*paths::parent(*path)); !made) return told(made.error());
   const auto written = fs::writeFile(fs::here, *path, text);
   if (!written) return told(fmt::format("Could not write {}: {}", *path, fileErrorText(written.error())));
@@ -79,7 +87,7 @@ Outcome<std::string> create(const ToolCall& call) {
   const std::string text = document_text(kind, title, json::textMember(call.input, "content"), call.input);
   const std::string root = TRY(document_root(call));
   const std::string path = TRY(named.empty() ? write_new(root, file_name(title), ending_of(kind), text)
-                                             : write_named(root, named, text));
+                                             : write_named(call, root, named, text));
   std::string answer;
   json::JsonWriter(answer)
       .beginObject()

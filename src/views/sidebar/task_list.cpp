@@ -74,9 +74,11 @@ void add_actions(Element& row, const TarvApp& app, const std::string& id, Cx& cx
 // At work, news, or how long ago.
 Element state_mark(const TarvApp& app, const ThreadEntry& task, Cx& cx) {
   const Theme& theme = theme_of(cx);
-  if (is_running(app, task.id)) return spinner(task.id, 13, cx);
-  if (app.work.unseen.contains(task.id))
-    return Box("news-" + task.id).size(7).fixed().margin_right(4).pill().fill(theme.text);
+  const auto loaded = app.work.tasks.find(task.id);
+  const bool asks = loaded != app.work.tasks.end() && !loaded->second.permissions.empty();
+  const bool news = app.work.unseen.contains(task.id);
+  if (is_running(app, task.id) && !(asks && news)) return spinner(task.id, 13, cx);
+  if (news) return Box("news-" + task.id).size(7).fixed().margin_right(4).pill().fill(theme.text);
   return Box()
       .fixed()
       .font_size(11.5F)
