@@ -26,7 +26,7 @@ std::string AnswerView::finish() {
 
 std::string AnswerView::makeRoom() {
   hidden_ = true;
-  return live_.show({}, {});
+  return live_.hide();
 }
 
 }  // namespace tarv::terminal

@@ -72,7 +72,19 @@ std::string_view lastLines(std::string_view text, const native::TerminalSize& sc
 std::string LiveText::show(std::string_view settled, std::string_view open) {
   std::string out;
   std::string wanted(settled);
-  wanted += open.contains('\n') ? lastLines(open, size_()) : open;
+  wanted += open;
+  const std::string_view left = std::string_view(left_).substr(0, visibleLength(left_));
+  if (!left.empty() && wanted.starts_with(left)) {
+    const std::size_t next = left.size() + (wanted.size() > left.size() && wanted[left.size()] == ' ');
+    wanted = sequencesOf(left) + wanted.substr(next);
+  }
+  const std::size_t settledSize = wanted.size() - std::min(wanted.size(), open.size());
+  if (open.contains('\n')) {
+    const std::string lines(lastLines(std::string_view(wanted).substr(settledSize), size_()));
+    wanted.replace(settledSize, wanted.npos, lines);
+  }
+  if (!settled.empty()) left_.clear();
+  open_ = open;
   const std::size_t visible = visibleLength(shown_);
   if (wanted.starts_with(shown_)) {
     out = wanted.substr(shown_.size());
@@ -88,8 +100,16 @@ std::string LiveText::show(std::string_view settled, std::string_view open) {
     if (rows > 0) out += fmt::format("\x1b[{}A", std::min<std::size_t>(rows, screen.rows - 1u));
     out.append("\x1b[J").append(std::string_view(wanted).substr(line));
   }
-  shown_ = wanted.substr(settled.size());
+  shown_ = wanted.substr(settledSize);
   return out;
+}
+
+std::string LiveText::hide() {
+  const native::TerminalSize screen = size_();
+  if (open_.contains('\n') || rowsBelow(shown_, screen.columns) < screen.rows) return show({}, {});
+  left_ = std::exchange(open_, {});
+  shown_.clear();
+  return "\n";
 }
 
 }  // namespace tarv::terminal

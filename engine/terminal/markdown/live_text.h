@@ -20,10 +20,15 @@ class LiveText {
   // What brings `settled`, which stays, and then `open`, which the next call replaces, onto the screen. The
   // first call finds the cursor at the beginning of a line.
   std::string show(std::string_view settled, std::string_view open);
+  // Takes the open text away until the next call of `show`. One that is taller than the screen stays, and
+  // goes on below what is written meanwhile.
+  std::string hide();
 
  private:
   ScreenSize size_;
   std::string shown_;  // of the text that may change
+  std::string open_;   // all of it
+  std::string left_;   // its beginning, which stands further up
 };
 
 }  // namespace tarv::terminal

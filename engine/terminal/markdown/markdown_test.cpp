@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <fmt/format.h>
 
@@ -7,6 +7,8 @@
 
 namespace tarv::terminal {
 namespace {
+
+using testing::HasSubstr;
 
 std::string render(std::string_view text, const TerminalTheme& theme = colorlessTheme(),
                    bool hyperlinks = false) {
@@ -190,6 +192,19 @@ TEST(AnswerView, ShowsTheSameHoweverTheTextArrives) {
       EXPECT_EQ(screen.text(), whole.text()) << columns << " columns, pieces of " << piece;
     }
   }
+}
+
+TEST(AnswerView, ParagraphsTallerThanTheScreenGoOnBelowANotice) {
+  AnswerView view(colorlessTheme(), false, [] { return native::TerminalSize{20, 5}; });
+  std::string tall = "**bold** first";
+  while (tall.size() < 200) tall += " word";
+  EXPECT_THAT(view.write(tall + " "), HasSubstr("first"));
+  EXPECT_EQ(view.makeRoom(), "\n");
+  EXPECT_EQ(view.makeRoom(), "");
+  EXPECT_EQ(readable(view.write("and more ")), "<1><22>and more");
+  EXPECT_THAT(view.makeRoom(), HasSubstr("\x1b[J"));
+  EXPECT_EQ(readable(view.write("to ")), "<1><22>and more to");
+  EXPECT_EQ(readable(view.write("come.\n\nNext")), " come.\n\n");
 }
 
 TEST(AnswerView, WordsAppearOnceTheyAreComplete) {
