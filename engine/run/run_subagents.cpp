@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "engine/agent/turn/run_observer.h"
 #include "engine/base/system/trace.h"
 #include "engine/base/text/text.h"
 #include "engine/config/values/value_words.h"
@@ -132,6 +133,10 @@ SubagentTurn RunSubagents::readTurn(const std::string& id, const std::string& wo
     if (prompt && prompt->workId == workId) return subagentRun::turnOf(frame);
   }
   return {};
+}
+
+void RunSubagents::delegated(const Delegation& work) {
+  if (lead_.observer) lead_.observer->delegated(work);
 }
 
 Result<PermissionDecision> RunSubagents::decideFor(const PendingApprovals::Entry& request) {

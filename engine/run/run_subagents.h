@@ -15,6 +15,7 @@ class RunSubagents final : public SubagentHost {
   std::unique_ptr<SubagentConversation> open(const SubagentPlan& plan, PendingApprovals& requests) override;
   Result<SessionBinding> bindingOf(const std::string& id) override;
   SubagentTurn readTurn(const std::string& id, const std::string& workId) override;
+  void delegated(const Delegation& work) override;
   Result<PermissionDecision> decideFor(const PendingApprovals::Entry& request) override;
 
   // Before the first turn.

@@ -372,6 +372,11 @@ TEST(Hooks, TellClientsThatAskOfEachStep) {
   const std::string texts = watch(R"({"captureContent":true})").second;
   EXPECT_THAT(
       texts, AllOf(HasSubstr(R"("input":"Count.")"), HasSubstr("echo 7"), HasSubstr(R"("output":"Seven.")")));
+
+  model.otherwise(asksAScout);
+  EXPECT_THAT(watch("{}").second,
+              AllOf(ContainsRegex(R"("callId":"[^"]+","childSessionId":.*"phase":"dispatched")"),
+                    HasSubstr(R"("phase":"completed")")));
 }
 
 }  // namespace

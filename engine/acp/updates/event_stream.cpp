@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "engine/agent/subagents/host.h"
 #include "engine/base/system/clock.h"
 #include "engine/base/system/trace.h"
 #include "native/random.h"
@@ -137,6 +138,22 @@ void EventStream::resultGiven(const ToolCall& call, const ToolResult& result) {
     data.call(call);
     data.content("output", result.output);
     data.out.member("status", result.failed ? "failure" : "success");
+  });
+}
+
+void EventStream::delegated(const Delegation& work) {
+  using sessions::ChildOutcome;
+  const std::string_view phase = !work.outcome                              ? "dispatched"
+                                 : *work.outcome == ChildOutcome::ok        ? "completed"
+                                 : *work.outcome == ChildOutcome::cancelled ? "cancelled"
+                                                                            : "failed";
+  send("delegation", [&](EventData& data) {
+    data.out.member("callId", work.callId)
+        .member("childSessionId", work.childId)
+        .member("workId", work.workId)
+        .key("operationId")
+        .null()
+        .member("phase", phase);
   });
 }
 

@@ -30,6 +30,7 @@ class EventStream final : public RunObserver {
   void toolStarted(const ToolCall& call) override;
   void toolEnded(const ToolCall& call, const ToolRunResult& run, bool cancelled) override;
   void resultGiven(const ToolCall& call, const ToolResult& result) override;
+  void delegated(const Delegation& work) override;
   std::unique_ptr<RunObserver> forSubagent(std::string sessionId, std::string workId) override;
 
   // Around a call of an MCP server's tool. The answer names the operation.

@@ -135,7 +135,8 @@ ToolOutput SubagentActions::message(const SubagentRequest& request, const ToolCo
                                          .report = cadence,
                                          .choice = std::move(*choice),
                                          .fingerprint = fingerprintOf(request),
-                                         .permissionMode = call.permissionMode});
+                                         .permissionMode = call.permissionMode,
+                                         .callId = call.callId});
   if (!sent) return sendRefusal(sent.error(), request.agent);
   switch (*sent) {
     case AgentRegistry::Sent::joined:

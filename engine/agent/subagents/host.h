@@ -53,6 +53,14 @@ class SubagentConversation {
   virtual SubagentTurn runTurn(UserInput prompt, const CancelToken& cancel, SubagentSteering steering) = 0;
 };
 
+// Work that was given to a subagent, or has ended.
+struct Delegation {
+  std::string callId;   // of the parent; empty for messages that had to wait
+  std::string childId;  // the subagent's session
+  std::string workId;
+  std::optional<sessions::ChildOutcome> outcome = {};  // once it has ended
+};
+
 // Called by the agent that has the subagents, while it runs a tool.
 class SubagentHost {
  public:
@@ -63,6 +71,8 @@ class SubagentHost {
   // Of a subagent's session: the choice that it keeps, and how far a piece of work has come.
   virtual Result<SessionBinding> bindingOf(const std::string& id) = 0;
   virtual SubagentTurn readTurn(const std::string& id, const std::string& workId) = 0;
+  // From any thread.
+  virtual void delegated(const Delegation&) {}
   // Whether the agent itself may make a call that a subagent has asked for. May ask the user.
   virtual Result<PermissionDecision> decideFor(const PendingApprovals::Entry& request) = 0;
 };

@@ -87,7 +87,10 @@ Result<AgentRegistry::Sent> AgentRegistry::send(SubagentWork work) {
                  .workId = node->active->id,
                  .sender = Sender::parent};
   TRY(tree_->commit(std::move(tree)));
+  agent->callId = std::move(work.callId);
+  const Delegation delegation{agent->callId, agent->id, agent->task.workId};
   TRY(start(*agent));
+  host_->delegated(delegation);  // its thread waits for the lock
   return Sent::started;
 }
 

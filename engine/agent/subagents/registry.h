@@ -25,6 +25,7 @@ struct SubagentWork {
   SubagentChoice choice;  // of a new one
   digest::Bytes32 fingerprint{};
   PermissionMode permissionMode{};
+  std::string callId;
 };
 
 struct SubagentState {
@@ -123,6 +124,7 @@ class AgentRegistry {
     // The registry's lock guards the rest.
     std::optional<SubagentChoice> choice;  // of one that was made in this run
     UserInput task;                        // for its next turn
+    std::string callId;                    // that gave it its work
     std::uint64_t turn = 0;
     std::uint64_t asked = 0;  // the latest request that the parent was told of
     bool works = false;

@@ -93,6 +93,7 @@ bool AgentRegistry::settle(Agent& agent, SubagentTurn turn) {
   const digest::Bytes32 fingerprint = node->active->fingerprint;
   const PermissionMode mode = node->active->permissionMode;
   subagents::endWork(*node, turn, agent.endedBy);
+  host_->delegated({std::exchange(agent.callId, {}), agent.id, workId, turn.outcome});
   log::trace("agent", "event=child_end agent={} child={} outcome={} next_turn={}", agent.name, agent.id,
              sessions::childOutcomeNames[static_cast<std::size_t>(turn.outcome)], !next.text.empty());
   const bool tells = *node->reportDue;
@@ -119,6 +120,7 @@ bool AgentRegistry::settle(Agent& agent, SubagentTurn turn) {
   }
   if (!kept) return finish(errorName(kept.error()));
   if (!goesOn) return finish("");
+  host_->delegated({"", agent.id, next.workId});
   agent.task = std::move(next);
   ++agent.turn;
   return true;

@@ -10,6 +10,8 @@
 
 namespace tarv {
 
+struct Delegation;
+
 // Several calls may come at once, each on a thread of its own.
 class RunObserver : public ModelCallObserver {
  public:
@@ -24,6 +26,7 @@ class RunObserver : public ModelCallObserver {
   virtual void toolEnded(const ToolCall& call, const ToolRunResult& run, bool cancelled) = 0;
   virtual void resultGiven(const ToolCall& call, const ToolResult& result) = 0;
 
+  virtual void delegated(const Delegation& work) = 0;
   // For one piece of a subagent's work.
   virtual std::unique_ptr<RunObserver> forSubagent(std::string sessionId, std::string workId) = 0;
 };
