@@ -143,8 +143,13 @@ TEST(AskResume, SaysWhyASessionCanNotGoOn) {
   tarv.useModel(model);
   EXPECT_THAT(tarv.run({"ask", "--resume=last", "hi"}).errors, HasSubstr("leave out --resume to begin one"));
   const process::Child busy = tarv.start({"ask", "first"});
-  ASSERT_TRUE(within(10'000, [&] { return model.requests().size() == 1; }));
-  EXPECT_THAT(tarv.run({"ask", "--resume=last", "hi"}).errors, HasSubstr("another tarv works in it"));
+  // The model may be asked before the session is on the disk.
+  std::string errors;
+  EXPECT_TRUE(within(20'000, [&] {
+    errors = tarv.run({"ask", "--resume=last", "hi"}).errors;
+    return !errors.contains("no saved sessions");
+  }));
+  EXPECT_THAT(errors, HasSubstr("another tarv works in it"));
   shell({"kill $0", std::to_string(busy.pid())});
   busy.wait();
 }
