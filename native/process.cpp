@@ -227,7 +227,11 @@ int ownPid() {
 
 void limitOwnResources(std::uint64_t memoryBytes, std::uint32_t cpuSeconds) {
   const rlimit memory{memoryBytes, memoryBytes}, time{cpuSeconds, cpuSeconds}, none{0, 0};
+#ifdef __SANITIZE_ADDRESS__
+  (void)memory;  // the sanitizer takes terabytes of addresses
+#else
   ::setrlimit(RLIMIT_AS, &memory);
+#endif
   ::setrlimit(RLIMIT_CPU, &time);
   ::setrlimit(RLIMIT_CORE, &none);
 }

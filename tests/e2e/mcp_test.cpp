@@ -191,14 +191,14 @@ TEST(Mcp, ACommandOfTheAgentUsesTheSessionsTools) {
 
 // An editor shows no question between prompts: it comes with the next one.
 TEST(Mcp, ACommandThatGoesOnAsksDuringTheNextPrompt) {
-  const auto shell = [](std::string_view command) {
+  const auto shell = [](std::string_view command, int yield) {
     return test::call("shell",
-                      fmt::format(R"({{"action":"run","command":"{}","yield_time_ms":500}})", command));
+                      fmt::format(R"({{"action":"run","command":"{}","yield_time_ms":{}}})", command, yield));
   };
   const std::string call =
       "touch asks; " + Tarv::program() + R"( mcp call mcp_things_echo '{\"text\":\"hi\"}')";
-  ScriptedModel model({shell("until [ -e go ]; do sleep 0.1; done; " + call + " > part; mv part told"),
-                       say("It runs."), shell("until [ -e told ]; do sleep 0.1; done; cat told"),
+  ScriptedModel model({shell("until [ -e go ]; do sleep 0.1; done; " + call + " > part; mv part told", 500),
+                       say("It runs."), shell("until [ -e told ]; do sleep 0.1; done; cat told", 20000),
                        say("Done.")});
   Tarv tarv;
   tarv.useModel(model);
