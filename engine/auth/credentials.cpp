@@ -1,6 +1,5 @@
 #include "engine/auth/credentials.h"
 
-#include "engine/base/system/env.h"
 #include "engine/base/system/trace.h"
 #include "engine/config/connections/gateway_endpoint.h"
 #include "engine/config/settings/env.h"
@@ -163,7 +162,7 @@ bool isSignIn(CredentialKind kind) {
 Result<CredentialResolution> resolveCredential(const CredentialRequest& request) {
   Resolver resolver(request);
   // Whoever runs tarv adds the credential on the way: nothing of this machine is sent.
-  if (env::get("TARV_AUTH_MODE") == "host-managed" && request.provider.kind != ProviderKind::custom) {
+  if (connections::hostManaged() && request.provider.kind != ProviderKind::custom) {
     resolver.out.credential = Credential{.kind = CredentialKind::hostManaged};
     return std::move(resolver.out);
   }

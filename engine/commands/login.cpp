@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/system/env.h"
 #include "engine/base/system/system_error.h"
 #include "engine/base/text/display_text.h"
 #include "engine/base/text/number.h"
@@ -176,7 +175,7 @@ Result<int> runLogin(const CommandCall& call) {
     return commands::usageError;
   }
   if (!options) return commands::reportUsageError(call, options.error());
-  if (env::get("TARV_AUTH_MODE") == "host-managed") {
+  if (connections::hostManaged()) {
     TRY(output::writeLine(call.out, "Authentication is managed by the host."));
     return commands::succeeded;
   }

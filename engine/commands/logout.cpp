@@ -163,7 +163,7 @@ Result<int> runLogout(const CommandCall& call) {
     return commands::usageError;
   }
   if (!options) return commands::reportUsageError(call, options.error());
-  if (env::get("TARV_AUTH_MODE") == "host-managed") {
+  if (connections::hostManaged()) {
     TRY(output::writeLine(call.out, "Authentication is managed by the host."));
     return commands::succeeded;
   }

@@ -4,7 +4,6 @@
 
 #include "engine/agent/run_settings.h"
 #include "engine/auth/command_auth.h"
-#include "engine/base/system/env.h"
 #include "engine/commands/interruptible.h"
 #include "engine/commands/models_report.h"
 #include "engine/config/connections/gateway_endpoint.h"
@@ -38,7 +37,7 @@ Result<int> listModels(const CommandCall& call, bool json, const CancelToken& ca
                   fmt::format("{} model catalog is unavailable", connections::shortName(provider.kind)));
   }
   const auto& credential = settings.credential.credential;
-  const bool hostManaged = env::get("TARV_AUTH_MODE") == "host-managed";
+  const bool hostManaged = connections::hostManaged();
   // Only the gateway has a list for everybody.
   if (!credential && !hostManaged && !gateway)
     return refuse(call, json, Error::StartupCredentialMissing, settings.missingCredential.value_or(""));

@@ -9,6 +9,7 @@
 #include "engine/base/text/display_text.h"
 #include "engine/commands/earlier_sign_outs.h"
 #include "engine/commands/terminal_sign_in.h"
+#include "engine/config/connections/gateway_endpoint.h"
 #include "engine/config/connections/models.h"
 #include "engine/config/connections/provider_errors.h"
 #include "engine/config/connections/provider_names.h"
@@ -79,8 +80,7 @@ class Switch {
 
   Result<SwitchOutcome> chooseBuiltIn() {
     const ProviderKind kind = request_.target.kind;
-    ModelListRequest list{.hostManaged = env::get("TARV_AUTH_MODE") == "host-managed",
-                          .control = {.cancel = request_.cancel}};
+    ModelListRequest list{.hostManaged = connections::hostManaged(), .control = {.cancel = request_.cancel}};
     if (!list.hostManaged) {
       const auto& chosen = settings_.settings.credentialSource;
       const CredentialRequest wanted{.provider = request_.target,
@@ -157,6 +157,17 @@ class Switch {
   SettingsLoadResult settings_;
 };
 
+// False: the user has been told that it could not be saved.
+Result<bool> save(const CommandCall& call, const UserPatch& patch) {
+  const auto userHome = env::homeDir();
+  const auto home = userHome ? HomeDir::open(*userHome, HomeDir::Access::own) : fail(Error::HomeNotSet);
+  const auto saved = home ? settings::applyPatch(*home, patch) : fail(home.error());
+  if (saved) return true;
+  log::trace("provider", "choice not saved: {}", errorName(saved.error()));
+  TRY(tellFailure(call, "failed to save provider selection"));
+  return false;
+}
+
 }  // namespace
 
 Result<SettingsLoadResult> loadForSwitch() {
@@ -175,25 +186,13 @@ Result<SwitchOutcome> saveChoice(const CommandCall& call, const SwitchRequest& r
   UserPatch patch{.set = {{"provider", name}, {"models." + name, model}}};
   if (request.signedInWith)
     patch.set.push_back({"credential_source", credentialKindName(*request.signedInWith)});
-  const auto userHome = env::homeDir();
-  const auto home = userHome ? HomeDir::open(*userHome, HomeDir::Access::own) : fail(Error::HomeNotSet);
-  const auto saved = home ? settings::applyPatch(*home, patch) : fail(home.error());
-  if (!saved) {
-    log::trace("provider", "choice not saved: {}", errorName(saved.error()));
-    TRY(tellFailure(call, "failed to save provider selection"));
-    return SwitchOutcome{};
-  }
+  if (!TRY(save(call, patch))) return SwitchOutcome{};
   const ProviderRef old = settings.fileProvider.value_or(ProviderRef());
   return SwitchOutcome{.inEffect = true, .notice = switchNotice(old, request.target, model)};
 }
 
 Result<bool> rememberCredential(const CommandCall& call, CredentialKind kind) {
-  const auto userHome = env::homeDir();
-  const auto home = userHome ? HomeDir::open(*userHome, HomeDir::Access::own) : fail(Error::HomeNotSet);
-  const UserPatch patch{.set = {{"credential_source", credentialKindName(kind)}}};
-  if (home && settings::applyPatch(*home, patch)) return true;
-  TRY(tellFailure(call, "failed to save provider selection"));
-  return false;
+  return save(call, {.set = {{"credential_source", credentialKindName(kind)}}});
 }
 
 Result<SwitchOutcome> switchProvider(const CommandCall& call, const SwitchRequest& request) {

@@ -3,7 +3,6 @@
 #include "engine/auth/oauth/renewal.h"
 #include "engine/auth/sign_in/teams.h"
 #include "engine/auth/store/saved_login.h"
-#include "engine/base/system/env.h"
 #include "engine/commands/interruptible.h"
 #include "engine/commands/provider_switch.h"
 #include "engine/commands/team_prompt.h"
@@ -97,7 +96,7 @@ Result<int> runTeams(const CommandCall& call) {
     TRY(output::writeLine(call.err, "usage: tarv teams"));
     return commands::usageError;
   }
-  if (env::get("TARV_AUTH_MODE") == "host-managed") {
+  if (connections::hostManaged()) {
     TRY(output::writeLine(call.out, "Authentication is managed by the host."));
     return commands::succeeded;
   }

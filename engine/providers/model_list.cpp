@@ -44,7 +44,9 @@ std::expected<std::vector<std::string>, Failure> readIds(std::string_view body) 
 std::expected<std::vector<std::string>, Failure> fetchIds(const ConfiguredProvider& provider,
                                                           CommandTokens* tokens, const CallControl& control) {
   const auto limit = std::chrono::milliseconds(provider.timeouts.firstResponseMs.value_or(30000));
-  const CallControl bounded{.deadline = std::chrono::steady_clock::now() + limit, .cancel = control.cancel};
+  const net::Instant latest = std::chrono::steady_clock::now() + limit;
+  const CallControl bounded{.deadline = std::min(latest, control.deadline.value_or(latest)),
+                            .cancel = control.cancel};
   CommandTokens::Token token;
   if (provider.auth == ConnectionAuth::bearer) {
     const auto key = env::get(provider.authEnv);

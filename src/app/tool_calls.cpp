@@ -120,12 +120,13 @@ std::string TarvApp::folio_set() const {
 }
 
 void TarvApp::refresh_folios(Cx& cx, bool show_latest) {
-  const std::string set = folio_set();
+  const std::string set = panel.folios.asked = folio_set();
   ui::start_task(cx, [&app = cx.app(), weak = cx.weak(), set, show_latest]() -> ui::Task<> {
     const auto list = [set] { return folios::list_folios(set); };
     std::vector<Folio> folios = co_await ui::run_in_background(app, list);
     weak.update(app, [&](TarvApp& self, Cx& cx) {
       FoliosState& shown = self.panel.folios;
+      if (shown.asked != set) return;  // another task shows by now
       auto selected = std::ranges::find(folios, shown.selected, &Folio::id);
       if (selected == folios.end() || show_latest) selected = folios.begin();
       shown.selected = folios.empty() ? std::nullopt : std::optional(selected->id);

@@ -10,8 +10,13 @@
 
 namespace tarv::config {
 
+namespace {
+
+constexpr std::chrono::seconds longest(6);
+
+}  // namespace
+
 std::vector<ProviderModels> fetch_model_lists(const CancelToken& cancel) {
-  constexpr std::chrono::seconds longest(6);
   const auto connections = connections::loadConfigured();
   if (!connections) return {};
   std::vector<ProviderModels> lists;
@@ -42,20 +47,15 @@ struct Listed {
 };
 
 std::optional<Listed> ask(std::string_view provider) {
-  constexpr std::chrono::milliseconds longest(6000);
   const auto connections = connections::loadConfigured();
-  const ConfiguredProvider* found =
+  const ConfiguredProvider* connection =
       connections ? connections::findConfiguredProvider(connections->providers, provider) : nullptr;
-  if (!found) return {};
-  ConfiguredProvider connection = *found;
-  connection.timeouts.firstResponseMs = static_cast<std::uint32_t>(longest.count());
-  CommandTokens* none = nullptr;
+  if (!connection) return {};
   CommandAuth tokens;
   Listed listed;
   ModelListRequest request{.control = {.deadline = std::chrono::steady_clock::now() + longest}};
   request.warn = [&](std::string_view why) { listed.problem = why; };
-  const bool needs_token = connection.auth == ConnectionAuth::command;
-  if (auto models = providers::listConfiguredModels(connection, needs_token ? &tokens : none, request))
+  if (auto models = providers::listConfiguredModels(*connection, &tokens, request))
     listed.models = std::move(*models);
   return listed;
 }

@@ -65,6 +65,7 @@ struct FilesState {
 struct FoliosState {
   std::vector<Folio> list;  // the open task's documents, the latest first
   std::string set;          // whose they are
+  std::string asked;        // whose were asked for last
   std::optional<std::string> selected;
   ui::ScrollHandle tab_scroll;
   std::optional<Folio> editing;  // as it was when the editor opened

@@ -8,6 +8,7 @@
 #include "engine/agent/subagents/work.h"
 #include "engine/base/system/trace.h"
 #include "engine/sessions/session.h"
+#include "engine/sessions/session_folder.h"
 
 namespace tarv {
 
@@ -63,7 +64,7 @@ Result<AgentRegistry::Sent> AgentRegistry::send(SubagentWork work) {
   if (!node) {
     if (std::ranges::count_if(tree.nodes, isOpen) >= std::ptrdiff_t{SessionTree::mostNodes})
       return fail(Error::CapacityExceeded);
-    tree.nodes.push_back({.id = subagents::newId(),
+    tree.nodes.push_back({.id = sessions::newSessionId(),
                           .persistent = sessions::PersistentAgent{.agent = work.agent},
                           .report = ReportCadence::final});
     if (const auto& profile = work.choice.profile) {

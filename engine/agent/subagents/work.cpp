@@ -1,10 +1,7 @@
 #include "engine/agent/subagents/work.h"
 
-#include <array>
-
-#include "engine/base/digest/base64.h"
 #include "engine/base/system/clock.h"
-#include "native/random.h"
+#include "engine/sessions/session_folder.h"
 
 namespace tarv {
 
@@ -12,16 +9,6 @@ using sessions::ChildOutcome;
 using sessions::ChildPhase;
 using sessions::CloseCause;
 using sessions::SessionTreeNode;
-
-std::string subagents::newId() {
-  std::string id;
-  do {
-    std::array<unsigned char, 9> random;
-    native::randomBytes(random);
-    id = base64::encodeUrl({reinterpret_cast<const char*>(random.data()), random.size()});
-  } while (id[0] == '-');
-  return id;
-}
 
 sessions::StartedWith subagents::startedWith(const Profile& profile) {
   return {.from = static_cast<sessions::StartedFrom>(profile.source),  // the numbers agree
@@ -33,7 +20,7 @@ sessions::StartedWith subagents::startedWith(const Profile& profile) {
 
 void subagents::beginWork(SessionTreeNode& node, std::string text, const digest::Bytes32& fingerprint,
                           PermissionMode mode) {
-  node.active = sessions::AgentMessage{.id = "work-" + newId(),
+  node.active = sessions::AgentMessage{.id = "work-" + sessions::newSessionId(),
                                        .receiver = node.persistent->agent,
                                        .text = std::move(text),
                                        .fingerprint = fingerprint,

@@ -9,9 +9,6 @@
 
 namespace tarv::subagents {
 
-// Fit for a session.
-std::string newId();
-
 // What the parent's log keeps of a profile.
 sessions::StartedWith startedWith(const Profile& profile);
 

@@ -52,7 +52,7 @@ std::optional<std::string_view> urlFromEnvironment() {
 }
 
 GatewayEndpoint readEndpoint() {
-  if (env::get("TARV_AUTH_MODE") == "host-managed") return {};
+  if (hostManaged()) return {};
   const auto userHome = env::homeDir();
   if (!userHome) return {};
   const auto home = HomeDir::open(*userHome, HomeDir::Access::read);
@@ -71,6 +71,10 @@ GatewayEndpoint readEndpoint() {
 }
 
 }  // namespace
+
+bool hostManaged() {
+  return env::get("TARV_AUTH_MODE") == "host-managed";
+}
 
 const GatewayEndpoint& gatewayEndpoint() {
   static const GatewayEndpoint endpoint = readEndpoint();

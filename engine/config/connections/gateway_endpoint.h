@@ -16,6 +16,9 @@ struct GatewayEndpoint {
 };
 const GatewayEndpoint& gatewayEndpoint();
 
+// Whoever runs tarv adds the credentials on their way; nothing of this machine is used or changed.
+bool hostManaged();
+
 // The base URL of requests, TARV_GATEWAY_BASE_URL first.
 std::string gatewayBaseUrl();
 

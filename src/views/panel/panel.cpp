@@ -75,7 +75,7 @@ void refresh(TarvApp& app, Cx& cx) {
 }
 
 Element header(TarvApp& app, Window& window, Cx& cx) {
-  if (app.panel.folios.set != app.folio_set()) app.refresh_folios(cx);
+  if (app.panel.folios.asked != app.folio_set()) app.refresh_folios(cx);
   Box tabs("rt-tabs");
   tabs.row()
       .shrink(1)
