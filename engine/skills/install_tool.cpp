@@ -34,7 +34,9 @@ class Clone {
   // Error: SkillInstallFailed, with what git says in `why`; those of starting it.
   Result<> fetch(const std::string& address, const CancelToken& cancel, std::string& why) const {
     process::RunOptions options;
-    options.arguments = {"git",   "-c",   "core.hooksPath=/dev/null", "clone", "--depth", "1", "--",
+    // Not what a folder of the project's on PATH has under its name.
+    const std::string program = git::locate().value_or("git");
+    options.arguments = {program, "-c",   "core.hooksPath=/dev/null", "clone", "--depth", "1", "--",
                          address, folder_};
     options.environment = git::cloneEnvironment();
     options.cancel = cancel;
