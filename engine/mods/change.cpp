@@ -4,12 +4,14 @@
 
 #include <algorithm>
 
+#include "engine/base/files/copy_folder.h"
 #include "engine/base/files/durable.h"
 #include "engine/base/files/io.h"
 #include "engine/base/files/lock_file.h"
 #include "engine/base/system/clock.h"
 #include "engine/base/system/trace.h"
 #include "engine/mods/layout.h"
+#include "engine/mods/source.h"
 #include "native/paths.h"
 
 namespace tarv::mods {
@@ -154,6 +156,28 @@ Changed<void> install(Change change, StagedMod mod, std::string_view record) {
   return linked;
 }
 
+// Nothing but files and folders comes in, and none of git's own.
+Changed<void> copyMod(const fs::Folder& source, const fs::Folder& target) {
+  if (fs::exists(source, sourceRecordName)) return std::unexpected(ModRefusal::reservedSourceFile);
+  const auto copied = fs::copyFolder(
+      source, target,
+      {.mostFiles = 4096, .mostBytes = 64u << 20, .takes = [](const auto& path) { return path != ".git"; }});
+  if (copied) return {};
+  switch (copied.error()) {
+    case Error::SymLinkLoop:
+    case Error::NotDir:
+      return std::unexpected(ModRefusal::symlink);
+    case Error::DurablePathUnsafe:
+      return std::unexpected(ModRefusal::specialFile);
+    case Error::TooDeep:
+    case Error::TooMany:
+    case Error::StreamTooLong:
+      return std::unexpected(ModRefusal::limitsExceeded);
+    default:
+      return std::unexpected(copied.error());
+  }
+}
+
 // Stages that a tarv which was killed has left.
 void clearLeft(const fs::Folder& stages) {
   constexpr std::int64_t hour = 3'600'000'000'000;
@@ -189,7 +213,7 @@ Result<StagedMod> makeStage(const std::string& modsPath) {
 Changed<StagedMod> stage(const std::string& modsPath, const fs::Folder& source) {
   StagedMod mod = TRY(makeStage(modsPath));
   const fs::Folder target = TRY(fs::openDir(fs::here, mod.path()));
-  TRY(copyTree(source, target));
+  TRY(copyMod(source, target));
   return mod;
 }
 

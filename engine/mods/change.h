@@ -2,8 +2,8 @@
 // copied first, looked at in the copy, and the copy then takes its place among the others.
 #pragma once
 
-#include "engine/mods/copy_tree.h"
 #include "engine/mods/manifest.h"
+#include "engine/mods/refusal.h"
 
 namespace tarv::mods {
 

@@ -4,7 +4,7 @@
 
 #include "engine/base/json/json.h"
 #include "engine/base/text/text.h"
-#include "engine/mods/copy_tree.h"
+#include "engine/mods/source.h"
 #include "native/paths.h"
 
 namespace tarv::mods {
@@ -54,7 +54,7 @@ bool setsMode(const std::string& profile) {
   return value && value->find("permission_mode");
 }
 
-// Feeds all files to the digest, in the order of their names; false for what copyTree() refuses.
+// Feeds all files to the digest, in the order of their names; false for what stage() refuses.
 class Digest {
  public:
   bool add(const fs::Folder& folder, const std::string& prefix, int level) {

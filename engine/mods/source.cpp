@@ -5,7 +5,6 @@
 #include "engine/base/files/files.h"
 #include "engine/base/json/json.h"
 #include "engine/base/text/text.h"
-#include "engine/mods/copy_tree.h"
 #include "engine/mods/layout.h"
 #include "native/paths.h"
 

@@ -20,6 +20,8 @@ struct ModSource {
 // folder. What is wrong with the text is a sentence.
 std::expected<ModSource, std::string_view> parseSource(std::string_view text);
 
+constexpr std::string_view sourceRecordName = ".tarv-mod-source.json";
+
 struct SourceRecord {
   std::string source;  // a folder's absolute path, or an address
   std::optional<std::string> ref = {};

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "engine/base/files/copy_folder.h"
 #include "engine/base/files/durable.h"
 #include "engine/base/files/lock_file.h"
 #include "engine/base/system/trace.h"
@@ -15,22 +16,13 @@ namespace {
 constexpr int deepest = 32;
 constexpr const char* originFile = ".tarv-skill-source";
 
-// Files and folders with their modes. Links and git's own files stay behind.
-Result<> copyTree(const fs::Folder& from, const std::string& to, int depth = 0) {
-  if (depth > deepest) return fail(Error::TooDeep);
-  TRY(fs::makePathRecursive(to));
-  for (const fs::Entry& entry : TRY(fs::list(from))) {
-    if (entry.name.starts_with(".git")) continue;
-    const std::string target = paths::join({to, entry.name});
-    if (entry.kind == fs::FileKind::folder) {
-      TRY(copyTree(TRY(fs::open(from, entry.name, {.folder = true, .followLinks = false})), target,
-                   depth + 1));
-    } else if (entry.kind == fs::FileKind::regular) {
-      const std::string bytes = TRY(fs::readFile(from, entry.name, {.followLinks = false}));
-      TRY(fs::writeFile(fs::here, target, bytes, TRY(fs::statPath(from, entry.name)).mode));
-    }
-  }
-  return {};
+// Links, pipes and git's own files stay behind.
+Result<> copySkill(const fs::Folder& from, const std::string& to) {
+  TRY(fs::makeDir(fs::here, to, 0755));
+  return fs::copyFolder(
+      from, TRY(fs::openDir(fs::here, to)),
+      {.takes = [](const std::string& path) { return !paths::name(path).starts_with(".git"); },
+       .skips = fs::isNoFile});
 }
 
 void removeQuietly(const std::string& folder) {
@@ -106,7 +98,7 @@ class Installer {
   Result<bool> swapIn(const fs::Folder& folder, const std::string& name, const std::string& work) {
     const std::string staged = paths::join({work, "staged"}), before = paths::join({work, "backup"});
     const std::string target = paths::join({request_.skillsFolder, name});
-    TRY(copyTree(folder, staged));
+    TRY(copySkill(folder, staged));
     TRY(fs::writeFile(fs::here, paths::join({staged, originFile}), request_.origin + '\n'));
     const fs::LockFile lock = TRY(lockName(name));
     const bool replaces = fs::statPath(fs::here, target).has_value();

@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "engine/base/files/files.h"
+#include "engine/base/files/copy_folder.h"
 #include "engine/base/files/home.h"
 #include "engine/base/system/clock.h"
 #include "engine/base/system/env.h"
@@ -16,24 +16,11 @@ std::string home_path(std::initializer_list<std::string_view> parts) {
   return resolveHomeFolder(env::homeDir().value_or(""), parts);
 }
 
-// Files and folders with their modes. Links are left out: a skill is what lies in its folder.
-Result<> copy_folder(const std::string& source, const std::string& target, int depth = 0) {
-  constexpr int deepest = 32;
-  if (depth > deepest) return fail(Error::TooDeep);
+// Links are left out: a skill is what lies in its folder.
+Result<> copy_skill(const std::string& source, const std::string& target) {
   TRY(fs::makePathRecursive(target));
-  const fs::Folder folder = TRY(fs::openDir(fs::here, source));
-  const std::vector<fs::Entry> entries = TRY(fs::list(folder));
-  for (const fs::Entry& entry : entries) {
-    const std::string from = paths::join({source, entry.name}), to = paths::join({target, entry.name});
-    if (entry.kind == fs::FileKind::folder) {
-      TRY(copy_folder(from, to, depth + 1));
-    } else if (entry.kind == fs::FileKind::regular) {
-      const fs::FileInfo info = TRY(fs::statPath(fs::here, from));
-      const std::string bytes = TRY(fs::readFile(fs::here, from));
-      TRY(fs::writeFile(fs::here, to, bytes, info.mode));
-    }
-  }
-  return {};
+  return fs::copyFolder(TRY(fs::openDir(fs::here, source)), TRY(fs::openDir(fs::here, target)),
+                        {.skips = fs::isNoFile});
 }
 
 }  // namespace
@@ -68,7 +55,7 @@ Outcome<std::string> import_skill_folder(std::string_view source) {
   // Whole or not at all.
   const std::string unfinished = home_path({"skills", "." + name + ".import"});
   (void)fs::deleteTree(fs::here, unfinished);
-  auto done = copy_folder(from, unfinished);
+  auto done = copy_skill(from, unfinished);
   if (done) done = fs::renameEntry(fs::here, unfinished, fs::here, target);
   if (done) return name;
   (void)fs::deleteTree(fs::here, unfinished);

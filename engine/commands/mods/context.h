@@ -6,8 +6,8 @@
 #include "engine/base/cancel.h"
 #include "engine/base/system/output.h"
 #include "engine/commands/mods/request.h"
-#include "engine/mods/copy_tree.h"
 #include "engine/mods/entries.h"
+#include "engine/mods/refusal.h"
 
 namespace tarv::mod_cli {
 

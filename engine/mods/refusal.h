@@ -1,10 +1,10 @@
-// Copies the folder of a mod that is to be installed, and takes nothing but plain files and folders.
+// Why a mod can't be installed or changed.
 #pragma once
 
 #include <cstdint>
 #include <expected>
 
-#include "engine/base/files/files.h"
+#include "engine/base/error.h"
 
 namespace tarv {
 namespace mods {
@@ -42,13 +42,4 @@ T take(mods::Changed<T>& result) {
   if constexpr (!std::is_void_v<T>) return std::move(*result);
 }
 }  // namespace detail
-
-namespace mods {
-
-constexpr std::string_view sourceRecordName = ".tarv-mod-source.json";
-
-// Without `.git` at the top. A link is refused, also one that takes a file's place meanwhile.
-Changed<void> copyTree(const fs::Folder& source, const fs::Folder& target);
-
-}  // namespace mods
 }  // namespace tarv
