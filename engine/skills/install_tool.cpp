@@ -5,8 +5,7 @@
 #include "engine/base/error_text.h"
 #include "engine/base/files/files.h"
 #include "engine/base/files/paths.h"
-#include "engine/base/git/safe_git.h"
-#include "engine/base/system/process.h"
+#include "engine/base/git/clone.h"
 #include "engine/base/text/escape.h"
 #include "engine/base/text/text.h"
 #include "engine/conversation/tool_context.h"
@@ -15,41 +14,35 @@
 #include "engine/skills/install.h"
 #include "engine/tools/arguments.h"
 #include "native/folders.h"
+#include "native/random.h"
 
 namespace tarv::skills {
 namespace {
 
-// A clone that goes away with this.
-class Clone {
+constexpr std::int64_t cloneLimitMs = 300'000;  // repositories of skills may hold much else
+
+class TemporaryFolder {
  public:
-  Clone()
-      : folder_(fmt::format("{}/tarv-skill-install-{}-{}", native::tempFolder(), native::ownPid(), ++count)) {
+  static Result<TemporaryFolder> make() {
+    unsigned char random[16];
+    native::randomBytes(random);
+    TemporaryFolder folder;
+    std::string path =
+        fmt::format("{}/tarv-skill-install-{:02x}", native::tempFolder(), fmt::join(random, ""));
+    TRY(fs::makeDir(fs::here, path, 0700));
+    folder.path_ = std::move(path);
+    return folder;
   }
-  ~Clone() { (void)fs::deleteTree(fs::here, folder_); }
-  Clone(const Clone&) = delete;
-  Clone& operator=(const Clone&) = delete;
-
-  const std::string& folder() const { return folder_; }
-
-  // Error: SkillInstallFailed, with what git says in `why`; those of starting it.
-  Result<> fetch(const std::string& address, const CancelToken& cancel, std::string& why) const {
-    process::RunOptions options;
-    // Not what a folder of the project's on PATH has under its name.
-    const std::string program = git::locate().value_or("git");
-    options.arguments = {program, "-c",   "core.hooksPath=/dev/null", "clone", "--depth", "1", "--",
-                         address, folder_};
-    options.environment = git::cloneEnvironment();
-    options.cancel = cancel;
-    const process::ProcessResult result = TRY(process::run(options));
-    if (result.succeeded()) return {};
-    why = text::trim(result.errorOutput);
-    why = why.substr(why.rfind('\n') + 1);
-    return fail(Error::SkillInstallFailed);
+  TemporaryFolder(TemporaryFolder&& other) noexcept : path_(std::exchange(other.path_, {})) {}
+  ~TemporaryFolder() {
+    if (!path_.empty()) (void)fs::deleteTree(fs::here, path_);
   }
+
+  const std::string& path() const { return path_; }
 
  private:
-  static inline std::atomic<int> count = 0;
-  const std::string folder_;
+  TemporaryFolder() = default;
+  std::string path_;
 };
 
 // A repository without files of its own, as servers keep them.
@@ -107,9 +100,15 @@ class InstallRequestCall : public ToolRequest {
       why = "there is no folder " + wanted.place;
       return fail(Error::FileNotFound);
     }
-    const Clone clone;
-    TRY(clone.fetch(address, request.cancel, why));
-    request.source = clone.folder();
+    const TemporaryFolder clone = TRY(TemporaryFolder::make());
+    const auto commit =
+        git::clone(clone.path(), {.address = address, .limitMs = cloneLimitMs}, request.cancel);
+    if (!commit && commit.error().kind == git::CloneFailure::Kind::cancelled) return fail(Error::Cancelled);
+    if (!commit) {
+      why = git::describe(commit.error(), wanted.place);
+      return fail(Error::SkillInstallFailed);
+    }
+    request.source = clone.path();
     request.name = repositoryName(address);
     request.origin = mods::SourceRecord{.source = address}.shownSource();  // a password is not to be kept
     return installFromFolder(request);

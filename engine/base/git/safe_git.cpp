@@ -210,15 +210,6 @@ std::optional<GitProblem> checkVersion(const std::string& program, unsigned mino
   return judgeVersion(answer, minor);
 }
 
-env::Map cloneEnvironment() {
-  env::Map variables = env::all();
-  for (const char* name : {"GIT_DIR", "GIT_WORK_TREE", "GIT_INDEX_FILE", "GIT_OBJECT_DIRECTORY",
-                           "GIT_COMMON_DIR", "GIT_PREFIX", "GIT_NAMESPACE"})
-    variables.erase(name);
-  variables["GIT_TERMINAL_PROMPT"] = "0";
-  return variables;
-}
-
 env::Map childEnvironment() {
   // No protocol: an object that is missing is not fetched, by whatever program the repository names for it.
   env::Map variables{{"PATH", "/usr/bin:/bin"},

@@ -50,10 +50,6 @@ std::optional<GitProblem> checkVersion(const std::string& program, unsigned mino
 // All that a git child gets to see of the engine's environment.
 env::Map childEnvironment();
 
-// For a clone that the user asked for: his own, so that his sign-ins count, without what says which
-// repository is meant.
-env::Map cloneEnvironment();
-
 // Git and the options that stand before its command.
 std::vector<std::string> safeArguments(const GitProbe& probe);
 // A whole command line that reads: "status", "diff", "log" ... with its arguments.

@@ -4,8 +4,8 @@
 
 #include "engine/base/error_text.h"
 #include "engine/base/files/paths.h"
+#include "engine/base/git/clone.h"
 #include "engine/base/text/text.h"
-#include "engine/mods/fetch.h"
 #include "native/terminal.h"
 
 namespace tarv::mod_cli {
@@ -19,8 +19,8 @@ std::expected<Found, std::string> find(const Context& context, const mods::ModSo
   }
   auto stage = mods::makeStage(context.modsPath);
   if (!stage) return std::unexpected(refusalText(stage.error(), subject));
-  auto commit = mods::fetchMod(*stage, source, context.cancel);
-  if (!commit) return std::unexpected(mods::describe(commit.error(), subject));
+  auto commit = git::clone(stage->path(), {.address = source.text, .ref = source.ref}, context.cancel);
+  if (!commit) return std::unexpected(git::describe(commit.error(), subject));
   std::string folder = stage->path();
   return Found{.folder = std::move(folder),
                .record = {.source = source.text, .ref = source.ref, .commit = std::move(*commit)},
