@@ -41,10 +41,11 @@ ToolCall installingSkills(const ToolCall& call) {
   if (call.name != "shell" || !call.arguments.contains("skills")) return call;
   const auto arguments = json::parseObject(call.arguments);
   const std::string* command = arguments ? json::stringMember(*arguments, "command") : nullptr;
-  if (!command || !skills::isInstallCommand(text::trim(*command))) return call;
+  const std::string_view source = command ? skills::installCommand(*command) : "";
+  if (source.empty()) return call;
   ToolCall install = call;
   install.name = "install_skill";
-  install.arguments = json::toText(json::Object{{"source", *command}});
+  install.arguments = json::toText(json::Object{{"source", source}});
   return install;
 }
 

@@ -316,7 +316,7 @@ std::string RunTools::receiverOf(const ToolCall& call) const {
 
 std::string RunTools::describeCall(const ToolCall& call) {
   return redact::redactSecrets(
-      tools::describeCall(tools_, call, base_.settings.workspace, sessionTitle(call)));
+      tools::describeCall(tools_, installingSkills(call), base_.settings.workspace, sessionTitle(call)));
 }
 
 std::optional<std::string> RunTools::refusal(const ToolCall& call) {

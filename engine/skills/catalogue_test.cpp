@@ -73,10 +73,11 @@ TEST(InstallSource, IsReadAsPeopleWriteIt) {
   for (const char* text : {"", "npx skills add", "npx skills add o/r --evil"})
     EXPECT_FALSE(readSource(text)) << text;
   EXPECT_FALSE(readSource("owner/repo@pdf", "docx"));
-  EXPECT_TRUE(isInstallCommand("npx skills add o/r -y"));
-  for (const char* text :
-       {"npx skills add o/r && ls", "npx skills list", "o/r", "npx skills add o/r --agent x"})
-    EXPECT_FALSE(isInstallCommand(text)) << text;
+  for (const char* ending : {"", " 2>&1", " 2>/dev/null | tail -n 20", " > /dev/null 2>&1 "})
+    EXPECT_EQ(installCommand("npx skills add o/r -y" + std::string(ending)), "npx skills add o/r -y");
+  for (const char* text : {"npx skills add o/r && ls", "npx skills list", "o/r", "npx skills add $(ls)",
+                           "npx skills add o/r | tail; ls", "npx skills add o/r > list"})
+    EXPECT_EQ(installCommand(text), "") << text;
   EXPECT_EQ(cloneAddress("o/r"), "https://github.com/o/r.git");
   EXPECT_EQ(cloneAddress("~/x"), "");
 }

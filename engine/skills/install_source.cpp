@@ -50,6 +50,27 @@ std::size_t commandLength(std::span<const std::string> words) {
   return adds ? at + 2 : 0;
 }
 
+// Takes "2>&1 | tail -20" and the like off a command, as models end theirs.
+std::string_view withoutOutput(std::string_view command) {
+  const std::size_t pipe = command.rfind('|');
+  if (pipe != command.npos) {
+    const std::string_view reader = text::trim(command.substr(pipe + 1));
+    const bool onlyShows = text::isOneOf(reader.substr(0, reader.find(' ')), {"cat", "head", "tail"}) &&
+                           reader.find_first_of("&;<>$`\n()/") == reader.npos;
+    if (onlyShows) command = command.substr(0, pipe);
+  }
+  constexpr std::string_view endings[] = {" 2>&1", " 2>/dev/null", " >/dev/null", " > /dev/null"};
+  for (bool found = true; std::exchange(found, false);) {
+    command = text::trim(command);
+    for (const std::string_view ending : endings) {
+      if (!command.ends_with(ending)) continue;
+      command.remove_suffix(ending.size());
+      found = true;
+    }
+  }
+  return command;
+}
+
 std::expected<InstallSource, std::string> readCommand(std::span<const std::string> options) {
   InstallSource source;
   bool names = false;  // of skills follow
@@ -111,10 +132,11 @@ std::string takeSkill(std::string& place) {
 
 }  // namespace
 
-bool isInstallCommand(std::string_view command) {
-  if (command.find_first_of("&|;<>$`\n()") != command.npos) return false;
+std::string_view installCommand(std::string_view command) {
+  command = withoutOutput(command);
+  if (command.find_first_of("&|;<>$`\n()") != command.npos) return {};
   const auto words = wordsOf(command);
-  return words && commandLength(*words) > 0 && readSource(command);
+  return words && commandLength(*words) > 0 ? command : std::string_view();
 }
 
 std::expected<InstallSource, std::string> readSource(std::string_view text, std::string_view skill) {

@@ -17,8 +17,9 @@ struct InstallSource {
 // `skill`: a name given beside the text; may be empty. The error is a sentence for the model.
 std::expected<InstallSource, std::string> readSource(std::string_view text, std::string_view skill = {});
 
-// Whether a shell's command is an "npx skills add ..." alone, and one that readSource() understands.
-bool isInstallCommand(std::string_view command);
+// The "npx skills add ..." that a shell's command is, without what only says where its output goes; empty for
+// any other command, and for one that does more than that.
+std::string_view installCommand(std::string_view command);
 
 // What git clones; empty for a path that says it is one: "./x", "~/x", "/x".
 std::string cloneAddress(std::string_view place);

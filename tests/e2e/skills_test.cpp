@@ -101,9 +101,11 @@ TEST(Skills, AreInstalledFromFoldersAndRepositories) {
   EXPECT_EQ(fs::list(fs::openDir(tarv.home.folder(), ".tarv/skills").value())->size(), 2u);
 
   ASSERT_TRUE(fs::deleteTree(tarv.home.folder(), ".tarv/skills/pdf"));
-  model.add(call("shell", R"({"command":"npx skills add store.git --skill second"})"));
+  model.add(call("shell", R"({"command":"npx skills add store.git --skill second 2>&1 | tail"})"));
   model.add(say("Done."));
-  EXPECT_EQ(tarv.run({"ask", "--full-access", "again"}).output, "Done.\n");
+  const Ended again = tarv.run({"ask", "--full-access", "again"});
+  EXPECT_EQ(again.output, "Done.\n");
+  EXPECT_THAT(again.errors, HasSubstr("Installing skill npx skills add store.git --skill second"));
   EXPECT_EQ(tarv.home.read(".tarv/skills/pdf/SKILL.md"), "---\nname: second\n---\n");
 }
 
