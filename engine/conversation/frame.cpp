@@ -8,6 +8,10 @@ const UserInput* inputOf(const ConversationFrame& frame) {
   return interrupted ? &interrupted->user : nullptr;
 }
 
+UserInput* inputOf(ConversationFrame& frame) {
+  return const_cast<UserInput*>(inputOf(std::as_const(frame)));
+}
+
 const TurnRecord* recordOf(const ConversationFrame& frame) {
   if (const auto* answered = std::get_if<AnsweredTurn>(&frame)) return &answered->turn;
   const auto* interrupted = std::get_if<InterruptedTurn>(&frame);

@@ -66,6 +66,7 @@ using ConversationFrame = std::variant<CompactedSummary, AnsweredTurn, Interrupt
 
 // Of a turn, whichever way it ended; null for a summary.
 const UserInput* inputOf(const ConversationFrame& frame);
+UserInput* inputOf(ConversationFrame& frame);
 const TurnRecord* recordOf(const ConversationFrame& frame);
 TurnRecord* recordOf(ConversationFrame& frame);
 

@@ -10,13 +10,6 @@
 #include "engine/sessions/blobs.h"
 
 namespace tarv::sessions {
-namespace {
-
-constexpr std::string_view unavailable =
-    "Saved tool-result content is unavailable. The complete output could not be restored.";
-
-}  // namespace
-
 std::string resultFileName(std::string_view content) {
   return fmt::format("result-{}.txt", digest::sha256Hex(content));
 }
@@ -65,7 +58,7 @@ void restoreOutput(const fs::Folder& folder, ToolResult& result) {
   }
   log::trace("session", "event=saved_output_unavailable handle={}", result.outputHandle);
   result.truncated = true;
-  result.output = unavailable;
+  result.output = unavailableOutput;
 }
 
 }  // namespace tarv::sessions

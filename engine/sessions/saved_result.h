@@ -18,6 +18,10 @@ std::optional<std::string> blobOfFile(std::string_view name);
 // The first 4096 bytes, whole characters.
 std::string outputPreview(std::string_view output);
 
+// What the model reads of an output that is lost.
+inline constexpr std::string_view unavailableOutput =
+    "Saved tool-result content is unavailable. The complete output could not be restored.";
+
 // Gives a result from the log the output that the model read. What can't be restored says so.
 void restoreOutput(const fs::Folder& blobs, ToolResult& result);
 

@@ -11,6 +11,7 @@ class TurnAssembler {
   bool open() const { return open_; }
   const UserInput& user() const { return user_; }
   UserInput& user() { return user_; }
+  const TurnRecord& turn() const { return turn_; }  // without the step that is not complete yet
 
   Result<> begin(UserInput user);
   Result<> addAssistant(items::AssistantItem item);
