@@ -13,10 +13,7 @@ constexpr std::size_t keptBytes = 4u << 20;
 
 Result<OutputLog> OutputLog::create(std::string_view sessionFolder, std::string_view monitor) {
   const std::string name = std::string(monitor) + ".log";
-  TRY(fs::makePathRecursive(sessionFolder));
-  fs::Folder folder = TRY(fs::openDir(fs::here, sessionFolder));
-  folder = TRY(durable::openPrivateDir(folder, "logs"));
-  folder = TRY(durable::openPrivateDir(folder, "monitors"));
+  const fs::Folder folder = TRY(durable::openPrivatePath(paths::join({sessionFolder, "logs/monitors"})));
   OutputLog log;
   log.file_ = TRY(fs::open(
       folder, name, {.access = native::Access::readWrite, .create = native::Create::newOnly, .mode = 0600}));

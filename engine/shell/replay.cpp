@@ -81,13 +81,7 @@ Result<> ReplayTape::write(std::string_view bytes) {
 
 // What memory holds moves into the file.
 Result<> ReplayTape::openFile() {
-  const std::string_view all = paths::parent(sessionFolder_).value_or("/");  // of all sessions
-  const std::string_view above = paths::parent(all).value_or("/");
-  TRY(fs::makePathRecursive(above));
-  fs::Folder folder = TRY(durable::openPrivateDir(TRY(fs::openDir(fs::here, above)), paths::name(all)));
-  folder = TRY(durable::openPrivateDir(folder, paths::name(sessionFolder_)));
-  folder = TRY(durable::openPrivateDir(folder, "logs"));
-  folder_ = TRY(durable::openPrivateDir(folder, "commands"));
+  folder_ = TRY(durable::openPrivatePath(paths::join({sessionFolder_, "logs/commands"})));
   if (auto unnamed = native::openUnnamed(folder_)) {
     file_ = std::move(*unnamed);
   } else {

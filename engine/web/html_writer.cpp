@@ -28,6 +28,12 @@ void HtmlWriter::need(int breaks) {
   to.space = false;
 }
 
+void HtmlWriter::put(std::string_view piece) {
+  if (written_ >= most) return;
+  written_ += piece.size();
+  flow().text += piece;
+}
+
 std::string HtmlWriter::margin(const Flow& flow, bool item) {
   std::string out;
   for (int i = 0; i < flow.quotes; i++) out += "> ";
@@ -53,7 +59,7 @@ void HtmlWriter::begin(bool item) {
     const int had = to.text.ends_with("\n\n") ? 2 : to.text.ends_with('\n') ? 1 : 0;
     to.text.append(static_cast<std::size_t>(std::max(0, breaks - had)), '\n');
   }
-  to.text += margin(to, item);
+  put(margin(to, item));
 }
 
 void HtmlWriter::word(std::string_view word) {
@@ -69,16 +75,17 @@ void HtmlWriter::word(std::string_view word) {
   for (Mark& mark : to.marks) {
     if (mark.at != none) continue;
     mark.at = to.text.size();
-    to.text += mark.sign;
+    put(mark.sign);
   }
   // 10 to the power of 3 is not 103.
   if (std::exchange(to.raised, false) && follows && !to.link && text::isDigit(word[0])) to.text += '^';
-  to.text += word;
+  put(word);
 }
 
 void HtmlWriter::text(std::string_view text) {
   if (code_ > 0) {
     codeText_ += text;
+    codeBegun_ |= !text::isBlank(text);
     return;
   }
   for (std::size_t at = 0; at < text.size();) {
@@ -99,8 +106,9 @@ void HtmlWriter::block(std::string_view lines) {
   const std::string before = margin(flow(), false);
   for (bool first = true; !lines.empty(); first = false) {
     const std::string_view line = text::next(lines, '\n');
-    if (!first) flow().text.append("\n").append(line.empty() ? text::trim(before) : std::string_view(before));
-    flow().text += line;
+    if (!first) put("\n");
+    if (!first) put(line.empty() ? text::trim(before) : before);
+    put(line);
   }
 }
 
@@ -138,7 +146,7 @@ void HtmlWriter::closeMarks(std::size_t from) {
     Mark& mark = to.marks[i];
     if (mark.at == none || mark.at < from) continue;
     mark.at = none;
-    to.text += mark.sign;
+    put(mark.sign);
   }
 }
 
@@ -172,10 +180,11 @@ void HtmlWriter::code() {
   if (code_++ > 0) return;
   codeText_.clear();
   codeLanguage_.clear();
+  codeBegun_ = false;
 }
 
 void HtmlWriter::codeLanguage(std::string name) {
-  if (code_ > 0 && text::isBlank(codeText_)) codeLanguage_ = std::move(name);
+  if (code_ > 0 && !codeBegun_) codeLanguage_ = std::move(name);
 }
 
 void HtmlWriter::endCode() {
@@ -185,8 +194,9 @@ void HtmlWriter::endCode() {
   if (code.starts_with('\n')) code.remove_prefix(1);
   while (!code.empty() && isBlank(code.back())) code.remove_suffix(1);
   if (code.empty()) return;
-  std::string fence = "```";
-  while (code.contains(fence)) fence += '`';
+  std::size_t run = 0, longest = 2;
+  for (const char c : code) longest = std::max(longest, run = c == '`' ? run + 1 : 0);
+  const std::string fence(longest + 1, '`');
   endLink();
   need(2);
   block(fence + codeLanguage_ + "\n" + std::string(code) + "\n" + fence);
@@ -237,16 +247,7 @@ void HtmlWriter::row() {
   if (tables_.empty()) return need(1);
   endCell();
   tables_.back().rows.emplace_back();
-}
-
-// Where a cell of a row above reaches down.
-void HtmlWriter::fillColumns() {
-  Table& table = tables_.back();
-  std::vector<std::string>& row = table.rows.back();
-  while (row.size() < table.below.size() && table.below[row.size()] > 0) {
-    --table.below[row.size()];
-    row.emplace_back();
-  }
+  tables_.back().column = 0;
 }
 
 void HtmlWriter::cell(std::size_t columns, std::size_t rows) {
@@ -254,7 +255,9 @@ void HtmlWriter::cell(std::size_t columns, std::size_t rows) {
   endCell();
   Table& table = tables_.back();
   if (table.rows.empty()) table.rows.emplace_back();
-  fillColumns();
+  // Cells of the rows above may reach down.
+  while (table.column < Table::mostColumns && table.takenTo[table.column] >= table.rows.size())
+    ++table.column;
   table.cellOpen = true;
   table.cellColumns = columns;
   table.cellRows = rows;
@@ -271,12 +274,12 @@ void HtmlWriter::endCell() {
   flows_.pop_back();
   table.cellOpen = false;
   table.blocks |= cell.blocks || (cell.text.size() > longText && cell.text.contains("\n\n"));
-  std::vector<std::string>& row = table.rows.back();
-  const std::size_t first = row.size();
-  row.emplace_back(text::trim(cell.text));
-  row.resize(first + table.cellColumns);
-  table.below.resize(std::max(table.below.size(), row.size()));
-  for (std::size_t column = first; column < row.size(); column++) table.below[column] = table.cellRows - 1;
+  table.rows.back().push_back({table.column, std::string(text::trim(cell.text))});
+  const std::size_t end = table.column + table.cellColumns;
+  for (; table.column < end; ++table.column) {
+    if (table.column < Table::mostColumns)
+      table.takenTo[table.column] = table.rows.size() + table.cellRows - 1;
+  }
 }
 
 void HtmlWriter::endTable() {
@@ -286,11 +289,14 @@ void HtmlWriter::endTable() {
   tables_.pop_back();
   std::size_t width = 0, filled = 0;
   for (const auto& row : table.rows) {
-    width = std::max(width, row.size());
+    for (const Cell& cell : row) {
+      if (!cell.text.empty()) width = std::max(width, cell.column + 1);
+      written_ -= std::min(written_, cell.text.size());
+    }
     filled += row.empty() ? 0 : 1;
   }
   // Many pages are laid out in tables: only what reads like one becomes one.
-  if (table.blocks || width < 2 || filled < 2)
+  if (table.blocks || width < 2 || width > Table::mostColumns || filled < 2)
     writeCells(table);
   else
     writeRows(table, width);
@@ -299,10 +305,10 @@ void HtmlWriter::endTable() {
 
 void HtmlWriter::writeCells(const Table& table) {
   for (const auto& row : table.rows) {
-    for (const std::string& cell : row) {
-      if (cell.empty() || (table.blocks && isLineNumbers(cell))) continue;
+    for (const auto& [column, text] : row) {
+      if (text.empty() || (table.blocks && isLineNumbers(text))) continue;
       need(2);
-      block(cell);
+      block(text);
       flow().blocks |= table.blocks;
     }
   }
@@ -311,11 +317,14 @@ void HtmlWriter::writeCells(const Table& table) {
 void HtmlWriter::writeRows(const Table& table, std::size_t width) {
   std::string lines;
   for (const auto& row : table.rows) {
-    if (row.empty()) continue;
-    lines += lines.empty() ? "|" : "\n|";
+    if (row.empty() || lines.size() > most) continue;
+    const bool first = lines.empty();
+    lines += first ? "|" : "\n|";
+    auto cell = row.begin();
     for (std::size_t i = 0; i < width; i++) {
       lines += ' ';
-      for (const char c : i < row.size() ? std::string_view(row[i]) : std::string_view()) {
+      const bool here = cell != row.end() && cell->column == i;
+      for (const char c : here ? std::string_view((cell++)->text) : std::string_view()) {
         if (c == '|') lines += '\\';
         if (c != '\n')
           lines += c;
@@ -324,7 +333,7 @@ void HtmlWriter::writeRows(const Table& table, std::size_t width) {
       }
       lines += " |";
     }
-    if (lines.contains('\n')) continue;
+    if (!first) continue;
     lines += "\n|";
     for (std::size_t i = 0; i < width; i++) lines += " --- |";
   }

@@ -1,6 +1,7 @@
 // Puts a page's text together as Markdown while its elements come and go. Elements may overlap or stay open.
 #pragma once
 
+#include <array>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -10,6 +11,8 @@ namespace tarv::web {
 
 class HtmlWriter {
  public:
+  static constexpr std::size_t most = 10 << 20;  // bytes; what would come behind is left out
+
   void text(std::string_view text);       // runs of blanks count as one, but in code
   void raise() { flow().raised = true; }  // what comes next stands above the line
   void paragraph() { need(2); }
@@ -66,9 +69,15 @@ class HtmlWriter {
     bool raised = false;
     bool blocks = false;  // holds what a cell of a Markdown table can't
   };
+  struct Cell {
+    std::size_t column = 0;
+    std::string text;
+  };
   struct Table {
-    std::vector<std::vector<std::string>> rows;
-    std::vector<std::size_t> below;  // by column: rows that a cell above reaches into
+    static constexpr std::size_t mostColumns = 100;  // wider ones are no tables to read
+    std::vector<std::vector<Cell>> rows;
+    std::array<std::size_t, mostColumns> takenTo{};  // by column: the last row that a cell reaches into
+    std::size_t column = 0;                          // where the next cell may stand
     bool cellOpen = false;
     std::size_t cellColumns = 1, cellRows = 1;
     bool blocks = false;
@@ -76,20 +85,22 @@ class HtmlWriter {
 
   Flow& flow() { return flows_.back(); }
   void need(int breaks);
+  void put(std::string_view piece);
   void begin(bool item = false);  // the breaks that are due, and what stands before each line
   void word(std::string_view word);
   void block(std::string_view lines);
   void closeMarks(std::size_t from);
-  void fillColumns();
   void writeCells(const Table& table);
   void writeRows(const Table& table, std::size_t width);
   static std::string margin(const Flow& flow, bool item);
 
   std::vector<Flow> flows_ = std::vector<Flow>(1);  // the page, then the cells that are open
   std::vector<Table> tables_;
+  std::size_t written_ = 0;  // bytes that flows and open tables hold
   int code_ = 0;
   std::string codeText_;
   std::string codeLanguage_;
+  bool codeBegun_ = false;  // has more than blanks
 };
 
 }  // namespace tarv::web

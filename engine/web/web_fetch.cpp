@@ -50,13 +50,16 @@ std::string_view endingOf(std::string_view type) {
 }
 
 // A page can't end its own frame and go on as somebody else.
-std::string framed(std::string content) {
+std::string framed(std::string_view content) {
   constexpr std::string_view end = "</content";
+  std::string out;
+  std::size_t done = 0;
   for (std::size_t at = 0; (at = content.find("</", at)) != content.npos; at++) {
-    if (text::equalsIgnoreCase(std::string_view(content).substr(at, end.size()), end))
-      content.replace(at, 1, "&lt;");
+    if (!text::equalsIgnoreCase(content.substr(at, end.size()), end)) continue;
+    out.append(content, done, at - done).append("&lt;");
+    done = at + 1;
   }
-  return conversation::escapeTagOpeners(content);
+  return conversation::escapeTagOpeners(out.append(content, done));
 }
 
 class WebFetch : public ToolRequest {
@@ -145,7 +148,7 @@ class WebFetch : public ToolRequest {
     }
     std::string content = web::decodePage(page.body, page.contentType);
     if (html) content = web::htmlToMarkdown(content);
-    out += "<content>\n" + framed(std::move(content)) + "\n</content>";
+    out += "<content>\n" + framed(content) + "\n</content>";
     store.keep(url, out);
     return ToolOutput::success(std::move(out));
   }
@@ -184,14 +187,13 @@ Result<std::string> WebFetchStore::store(std::string_view body, std::string_view
   if (folder_.empty()) return std::string();
   const std::lock_guard lock(mutex_);
   if (stored_ + body.size() > mostStored || files_ >= mostFiles) return fail(Error::ArtifactQuotaExceeded);
-  const fs::Folder session = TRY(fs::openDir(fs::here, folder_));
-  const fs::Folder artifacts = TRY(durable::openPrivateDir(session, "artifacts"));
-  const fs::Folder folder = TRY(durable::openPrivateDir(artifacts, "web-fetch"));
+  const std::string path = paths::join({folder_, "artifacts/web-fetch"});
+  const fs::Folder folder = TRY(durable::openPrivatePath(path));
   const std::string name = fmt::format("artifact-{}.{}", digest::sha256Hex(body), endingOf(mediaType));
   TRY(durable::writeFileAtomic(folder, name, body));
   stored_ += body.size();
   files_++;
-  return paths::join({folder_, "artifacts", "web-fetch", name});
+  return paths::join({path, name});
 }
 
 ParsedCall web::parseCall(ToolContext&, std::string_view text) {

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <ctime>
 #include <filesystem>
 
 #include "engine/base/files/test_folder.h"
@@ -104,6 +105,16 @@ if (a < b)
 
 End &unknown; € 5 < 6
 )");
+  const std::pair<const char*, const char*> careless[] = {
+      {"<head><title>T</title><meta x><p>No end of the head", "# T\n\nNo end of the head\n"},
+      {R"(<p class="a" ">One</p><p title="a>b">Two "quotes"</p><p id="c>Three)",
+       "One\n\nTwo \"quotes\"\n\nThree\n"},
+      {"<select-panel>a</select-panel> <style-guide>b</style-guide> <svg/>c<head-bar>d", "a b cd\n"},
+      {"<div role=tabpanel>npm</div><div role=tabpanel hidden>pnpm</div><p hidden>menu</p>", "npm\n\npnpm\n"},
+      {"<ol start=150><li>a<li>b</ol>", "150. a\n151. b\n"},
+      {"<table><tr><td colspan=100>All<tr><td rowspan=2>1<td rowspan=2>2<tr><tr><td>3<td>4</table>",
+       "| All |  |\n| --- | --- |\n| 1 | 2 |\n| 3 | 4 |\n"}};
+  for (const auto& [html, text] : careless) EXPECT_EQ(htmlToMarkdown(html), text);
   // Laid out in tables, and left open.
   EXPECT_EQ(htmlToMarkdown(
                 "<table><tr><td><table><tr><td>Menu</td></tr></table></td></tr><tr><td><h1>Title</h1>Text"),
@@ -128,10 +139,34 @@ TEST(HtmlText, ReadsPagesAsAPersonWould) {
   EXPECT_EQ(pages, 20);
 }
 
+std::string repeated(std::string_view text, std::size_t size) {
+  std::string out;
+  while (out.size() < size) out += text;
+  return out;
+}
+
 TEST(HtmlText, AHostilePageTakesNoLongerThanAnother) {
-  std::string page;
-  for (int i = 0; i < 20'000; ++i) page += "<div hidden><script><b><a href=x><table><td>";
-  EXPECT_LT(htmlToMarkdown(page).size(), page.size());
+  constexpr std::size_t size = 1 << 19;
+  for (const std::string& page :
+       {repeated("<div hidden><script><b><a href=x><table><td>", size), repeated("<", size),
+        repeated("<", size) + ">", repeated("<a ", size), repeated("<!--", size), repeated("<title>", size),
+        repeated("<a =\">\"", size) + "='", "<pre>" + repeated("`", size),
+        "<pre>" + repeated(" ", size) + repeated("<code class=language-a>", size),
+        "<table><tr><td>" + repeated("a ", size) + repeated("<td>b<tr><td>c", size)}) {
+    const std::clock_t start = std::clock();
+    htmlToMarkdown(page);
+    EXPECT_LT((std::clock() - start) / CLOCKS_PER_SEC, 10) << page.substr(0, 50);
+  }
+}
+
+TEST(HtmlText, ASmallPageBecomesNoHugeText) {
+  constexpr std::size_t size = 100'000, most = 10 << 20;
+  std::string deep = "<table>" + repeated("<tr><td colspan=99 rowspan=100>a<td>b", size);
+  for (int i = 0; i < 14; ++i) deep += "<blockquote><ul><li>";
+  for (const std::string& page : {"<table><tr>" + repeated("<td>", size) + "a" + repeated("<tr><td>x", size),
+                                  "<table><tr>" + repeated("<td>a", 495) + repeated("<tr><td>x", 10 * size),
+                                  deep + repeated("a<br>", 10 * size)})
+    EXPECT_LE(htmlToMarkdown(page).size(), most) << page.substr(0, 50);
 }
 
 TEST(HtmlText, KnowsTheEncoding) {
@@ -171,7 +206,7 @@ class WebFetchTool : public testing::Test {
                     return pages.at(request.url);
                   }};
   TestFolder folder;
-  WebFetchStore store{folder.path(), network};
+  WebFetchStore store{folder.path("terminal/a"), network};  // which nobody has made yet
   ToolContext context;
 };
 

@@ -150,6 +150,13 @@ Result<fs::Folder> openPrivateDir(const fs::Folder& folder, std::string_view nam
   return opened;
 }
 
+Result<fs::Folder> openPrivatePath(std::string_view path) {
+  const std::string_view parent = paths::parent(path).value_or("/");
+  auto above = fs::openDir(fs::here, parent);
+  if (!above && above.error() == Error::FileNotFound) above = openPrivatePath(parent);
+  return openPrivateDir(TRY(std::move(above)), paths::name(path));
+}
+
 Result<> validateField(std::string_view text) {
   bool fits = text::isValidUtf8Bounded(text, 1024) && text::isOneLine(text) && text::trim(text) == text;
   if (!fits) return fail(Error::InvalidDurableField);

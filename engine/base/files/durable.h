@@ -30,6 +30,9 @@ Result<> replaceFileInPlace(std::string_view path, std::string_view bytes);
 // DurablePathUnsafe: it is no folder. A link to one is followed: users move large stores to other disks.
 Result<fs::Folder> openPrivateDir(const fs::Folder& folder, std::string_view name);
 
+// The same by its path, with all folders above it that are missing.
+Result<fs::Folder> openPrivatePath(std::string_view path);
+
 // A short text fit to be stored: 1 to 1024 bytes of UTF-8 without control bytes and blanks at its ends.
 Result<> validateField(std::string_view text);
 
