@@ -62,7 +62,7 @@ auto list(const RawFields& fields, std::string_view key, Read read)
 
 Result<ImageEntry> readImage(const RawFields& fields) {
   ImageEntry image;
-  image.id = TRY(fields.requiredU64("id"));
+  image.id = TRY(number(fields, "id"));
   image.path = TRY(fields.requiredText("path"));
   image.mediaType = TRY(fields.requiredText("media_type"));
   image.snapshotPath = TRY(text(fields, "snapshot_path"));
@@ -96,22 +96,6 @@ Result<std::optional<std::pair<std::uint64_t, std::string>>> readLifecycle(const
   lifecycle.first = TRY(stored->requiredU64("turn_id"));
   lifecycle.second = TRY(stored->requiredText("call_id"));
   return lifecycle;
-}
-
-Result<FilePresentation> readFile(const RawFields& fields) {
-  FilePresentation file;
-  file.path = TRY(fields.requiredText("path"));
-  file.edited = TRY(text(fields, "kind")) == "edited";
-  file.lines = TRY(list(fields, "lines", readLine));
-  file.additions = TRY(number(fields, "additions"));
-  file.deletions = TRY(number(fields, "deletions"));
-  file.truncated = TRY(flag(fields, "truncated"));
-  file.previousContent = TRY(fields.optText("previous_content"));
-  file.afterContent = TRY(fields.optText("after_content"));
-  file.contentHandle = TRY(text(fields, "content_handle"));
-  file.lifecycleId = TRY(readLifecycle(fields));
-  if (fields.rawValue("review_lines")) file.reviewLines = TRY(list(fields, "review_lines", readLine));
-  return file;
 }
 
 // An outcome is an object with one member: which one, and its value when that is a number.
@@ -187,6 +171,22 @@ Result<std::optional<std::string>> shortText(const RawFields& fields, std::strin
 
 }  // namespace
 
+Result<FilePresentation> readFilePresentation(const RawFields& fields) {
+  FilePresentation file;
+  file.path = TRY(fields.requiredText("path"));
+  file.edited = TRY(text(fields, "kind")) == "edited";
+  file.lines = TRY(list(fields, "lines", readLine));
+  file.additions = TRY(number(fields, "additions"));
+  file.deletions = TRY(number(fields, "deletions"));
+  file.truncated = TRY(flag(fields, "truncated"));
+  file.previousContent = TRY(fields.optText("previous_content"));
+  file.afterContent = TRY(fields.optText("after_content"));
+  file.contentHandle = TRY(text(fields, "content_handle"));
+  file.lifecycleId = TRY(readLifecycle(fields));
+  if (fields.rawValue("review_lines")) file.reviewLines = TRY(list(fields, "review_lines", readLine));
+  return file;
+}
+
 Result<UserInput> readInput(const RawFields& fields) {
   UserInput input;
   input.text = TRY(fields.requiredText("text"));
@@ -199,8 +199,13 @@ Result<AssistantItem> readAssistant(const RawFields& fields) {
   AssistantItem item;
   item.text = TRY(fields.requiredText("text"));
   item.standalone = TRY(flag(fields, "standalone_response"));
+  item.replay = TRY(readReplay(fields));
+  return item;
+}
+
+Result<Shared<ProviderReplay>> readReplay(const RawFields& fields) {
   std::optional<RawFields> replay = TRY(object(fields, "provider_replay"));
-  if (!replay) return item;
+  if (!replay) return Shared<ProviderReplay>();
   std::optional<RawFields> source = TRY(object(*replay, "source"));
   auto provider = source ? source->rawValue("provider") : std::nullopt;
   if (!provider) return fail(Error::BadBody);
@@ -208,8 +213,7 @@ Result<AssistantItem> readAssistant(const RawFields& fields) {
   stored.source.provider = TRY(providerFromJson(TRY(json::parse(*provider))));
   stored.source.model = TRY(source->requiredText("model"));
   stored.parts = TRY(replay->requiredText("parts_json"));
-  item.replay = std::move(stored);
-  return item;
+  return Shared<ProviderReplay>(std::move(stored));
 }
 
 Result<ToolCall> readCall(const RawFields& fields) {
@@ -247,7 +251,7 @@ Result<ToolResult> readResult(const RawFields& fields) {
   result.createdAtMs = TRY(signedNumber(fields, "created_at_ms"));
   result.permissionFeedback = TRY(fields.textArray("permission_feedback"));
   std::optional<RawFields> file = TRY(object(fields, "committed_file_presentation"));
-  if (file) result.file = TRY(readFile(*file));
+  if (file) result.file = TRY(readFilePresentation(*file));
   result.replay = TRY(readCommandReplay(fields));
   std::optional<RawFields> process = TRY(object(fields, "command_process_presentation"));
   if (process) {

@@ -15,9 +15,11 @@ struct AssistantItem {
   bool standalone = false;  // a model step of its own
 };
 Result<AssistantItem> readAssistant(const RawFields& fields);
+Result<Shared<ProviderReplay>> readReplay(const RawFields& fields);  // its member "provider_replay"
 Result<ToolCall> readCall(const RawFields& fields);
 // The output is the preview until the saved one is read back.
 Result<ToolResult> readResult(const RawFields& fields);
+Result<FilePresentation> readFilePresentation(const RawFields& fields);
 // Adds the lines that the user reviewed to the file that a result shows.
 Result<> readReview(const RawFields& fields, FilePresentation& file);
 Result<ContextNote> readNote(const RawFields& fields);

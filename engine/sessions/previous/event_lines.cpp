@@ -15,7 +15,8 @@ Result<std::optional<std::string_view>> EventLines::next() {
     buffer_.erase(0, std::exchange(at_, 0));
     if (buffer_.size() > longestLine) return fail(Error::EventFrameTooLarge);
     searched = buffer_.size();
-    buffer_.resize(searched + std::max(block, searched));  // long lines are read in few steps
+    const std::size_t wanted = std::max(block, searched);  // long lines are read in few steps
+    buffer_.resize(searched + std::min<std::uint64_t>(wanted, end_ - offset_));
     const auto read = fs::readAllAt(file_, std::span(buffer_).subspan(searched), offset_);
     buffer_.resize(searched + read.value_or(0));
     if (!read) return fail(read.error());

@@ -162,24 +162,26 @@ Result<std::vector<PreviousEntry>> EventLog::finish() {
 
 }  // namespace
 
-Result<std::vector<PreviousEntry>> readEventLog(const fs::File& file, std::string& reason) {
+Result<std::vector<PreviousEntry>> readEventLog(const fs::File& file, bool recover, std::string& reason) {
   EventLines lines(file);
   EventLog log;
   for (std::uint64_t number = 1;; ++number) {
-    auto refuse = [&](std::string_view why) {
-      reason = fmt::format("events.jsonl line {} {}", number, why);
-      return fail(Error::InvalidSessionFormat);
-    };
     std::optional<std::string_view> line = TRY(lines.next());
     if (!line) return log.finish();
     std::string repaired;
     if (!utf8::isValid(*line)) line = repaired = utf8::repaired(*line);
 
     const auto event = parseEvent(*line);
-    if (!event) return refuse(json::parse(*line) ? "is not a valid event" : "is not valid JSON");
-    if (event->seq != number) return refuse("is out of order");
-    if (auto taken = log.take(*event); !taken)
-      return refuse(fmt::format("does not fit its turn ({})", errorName(taken.error())));
+    const auto taken = event && event->seq == number ? log.take(*event) : fail(Error::BadBody);
+    if (taken) continue;
+    reason = fmt::format("events.jsonl line {} ", number);
+    if (!event)
+      reason += json::parse(*line) ? "is not a valid event" : "is not valid JSON";
+    else if (event->seq != number)
+      reason += "is out of order";
+    else
+      reason += fmt::format("does not fit its turn ({})", errorName(taken.error()));
+    return recover ? log.finish() : fail(Error::InvalidSessionFormat);
   }
 }
 

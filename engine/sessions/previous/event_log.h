@@ -5,8 +5,9 @@
 
 namespace tarv::sessions {
 
-// Errors of files. InvalidSessionFormat with the reason: "events.jsonl line 7 is out of order". A turn that
-// the log leaves open was cut off with the tarv that ran it.
-Result<std::vector<PreviousEntry>> readEventLog(const fs::File& log, std::string& reason);
+// Errors of files. InvalidSessionFormat with the reason: "events.jsonl line 7 is out of order"; with
+// `recover`, the conversation up to there. A turn that the log leaves open was cut off with the tarv that ran
+// it.
+Result<std::vector<PreviousEntry>> readEventLog(const fs::File& log, bool recover, std::string& reason);
 
 }  // namespace tarv::sessions

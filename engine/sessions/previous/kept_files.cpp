@@ -67,9 +67,10 @@ void KeptFiles::restore(ImageEntry& image) {
 }
 
 void KeptFiles::restore(ToolResult& result) {
+  if (result.outputHandle.empty()) return;
   if (result.truncated) {  // the model has its name, to read more of it
-    result.output =
-        toolResults::previewBlock(result.outputHandle, result.storedBytes, result.preview.value_or(""));
+    if (result.preview)
+      result.output = toolResults::previewBlock(result.outputHandle, result.storedBytes, *result.preview);
     return;
   }
   const std::string handle = std::exchange(result.outputHandle, "");

@@ -51,10 +51,11 @@ bool readPreviousMetadata(const json::Field& metadata, PreviousSession& session,
     return invalid("origin_workspace_root");
   if (!readTime(metadata["created_at_ms"], session.createdMs)) return invalid("created_at_ms");
   if (!readTime(metadata["updated_at_ms"], session.updatedMs)) return invalid("updated_at_ms");
-  if (!readModel(metadata, session.binding.model)) return invalid("model");
+  SessionBinding& binding = session.binding.emplace();
+  if (!readModel(metadata, binding.model)) return invalid("model");
   if (!readTitle(metadata["title"], session.title)) return invalid("title");
-  session.binding.fast = metadata["fast_mode"].boolean().value_or(false);
-  session.binding.ultrafast = metadata["ultrafast_mode"].boolean().value_or(false);
+  binding.fast = metadata["fast_mode"].boolean().value_or(false);
+  binding.ultrafast = metadata["ultrafast_mode"].boolean().value_or(false);
   session.child = metadata["subagent_child"].boolean().value_or(false);
 
   if (metadata["id"].text() != session.id) {
@@ -71,7 +72,7 @@ bool readPreviousMetadata(const json::Field& metadata, PreviousSession& session,
     reason = "has an unknown effort";
     return false;
   }
-  session.binding.effort = std::move(*effort);
+  binding.effort = std::move(*effort);
   return true;
 }
 

@@ -6,9 +6,12 @@
 
 #include "engine/base/digest/digest.h"
 #include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 #include "engine/sessions/previous/event_log.h"
 #include "engine/sessions/previous/kept_files.h"
 #include "engine/sessions/previous/metadata.h"
+#include "engine/sessions/previous/older_forms.h"
+#include "engine/sessions/previous/session_document.h"
 #include "engine/sessions/stored_values.h"
 
 namespace tarv::sessions {
@@ -16,17 +19,34 @@ namespace {
 
 constexpr std::size_t mostMetadata = 65'537;
 
-Result<PermissionState> readPermissions(const fs::Folder& folder, std::string& reason) {
-  const auto text = fs::ifExists(fs::readFile(folder, "permissions.json", {.followLinks = false}));
-  if (!text) {
-    reason = fmt::format("permissions.json can't be read ({})", errorName(text.error()));
+// What lies beside session.json.
+Result<> readConversation(const fs::Folder& folder, PreviousSession& session, PreviousOpening opening,
+                          std::string& reason) {
+  auto refuse = [&](std::string_view what, Error error) {
+    reason = fmt::format("{} ({})", what, errorName(error));
     return fail(Error::InvalidSessionFormat);
+  };
+  const auto text = fs::ifExists(fs::readFile(folder, "permissions.json", {.followLinks = false}));
+  if (!text && opening == PreviousOpening::whole)
+    return refuse("permissions.json can't be read", text.error());
+  if (!text || *text) {
+    auto permissions = text ? parsePermissions(**text) : fail(text.error());
+    if (!permissions && opening == PreviousOpening::whole)
+      return refuse("permissions.json can't be migrated", permissions.error());
+    takePermissions(std::move(permissions), session);
   }
-  if (!*text) return PermissionState();
-  auto permissions = parsePermissions(**text);
-  if (permissions) return permissions;
-  reason = fmt::format("permissions.json can't be migrated ({})", errorName(permissions.error()));
-  return fail(Error::InvalidSessionFormat);
+
+  const auto log = fs::openRegularFile(folder, "events.jsonl");
+  if (!log) return refuse("events.jsonl can't be opened", log.error());
+  auto entries = readEventLog(*log, opening == PreviousOpening::recover, session.damage);
+  if (!entries && entries.error() != Error::InvalidSessionFormat)
+    return refuse("events.jsonl can't be read", entries.error());
+  if (!entries) {
+    reason = std::move(session.damage);
+    return fail(entries.error());
+  }
+  session.entries = std::move(*entries);
+  return {};
 }
 
 }  // namespace
@@ -37,46 +57,37 @@ bool isPreviousId(std::string_view id) {
 }
 
 Result<PreviousSession> openPreviousSession(const fs::Folder& previous, const std::string& id,
-                                            std::string& reason, UnreadablePermissions permissions) {
+                                            std::string& reason, PreviousOpening opening) {
   auto refuse = [&](std::string why) {
     reason = std::move(why);
     return fail(Error::InvalidSessionFormat);
   };
   PreviousSession session{.id = id};
-  const auto folder = fs::open(previous, id, {.folder = true, .followLinks = false});
+  const auto folder = isPreviousId(id) ? fs::open(previous, id, {.folder = true, .followLinks = false})
+                                       : fail(Error::InvalidSessionId);
   auto fingerprint = folder ? fingerprintPrevious(*folder) : fail(folder.error());
   if (!fingerprint)
     return refuse(fmt::format("its folder can't be read ({})", errorName(fingerprint.error())));
   session.fingerprint = std::move(*fingerprint);
 
-  const auto text = fs::readFile(*folder, "session.json", {.limit = mostMetadata, .followLinks = false});
+  auto text = fs::readFile(*folder, "session.json", {.limit = mostMetadata, .followLinks = false});
+  const bool large = !text && text.error() == Error::StreamTooLong;
   if (!text && text.error() == Error::FileNotFound) return refuse("session.json is missing");
-  const auto otherFormat = [&] {  // LATER: sessions that older versions have saved
-    return refuse("session.json can't be read in any format this tarv knows (UnsupportedSessionSchema)");
-  };
-  if (!text && text.error() == Error::StreamTooLong) return otherFormat();
-  if (!text) return refuse(fmt::format("session.json can't be read ({})", errorName(text.error())));
+  if (!text && !large) return refuse(fmt::format("session.json can't be read ({})", errorName(text.error())));
+  if (text && !utf8::isValid(*text)) text = utf8::repaired(*text);
   json::Document document;
-  const auto metadata = document.parse(*text);
+  const auto metadata = text ? document.parse(*text) : json::Field();
   if (!metadata) return refuse("session.json is not valid JSON");
-  if (!isPreviousMetadata(*metadata)) return otherFormat();
-  if (std::string why; !readPreviousMetadata(*metadata, session, why)) return refuse("session.json " + why);
-
-  auto granted = readPermissions(*folder, reason);
-  if (granted) {
-    session.permissions = std::move(*granted);
-  } else {
-    if (permissions == UnreadablePermissions::refuse) return fail(granted.error());
-    reason.clear();
-    session.permissionsDropped = true;
+  if (isPreviousMetadata(*metadata)) {
+    if (std::string why; !readPreviousMetadata(*metadata, session, why)) return refuse("session.json " + why);
+    TRY(readConversation(*folder, session, opening, reason));
+  } else if (auto read = readOlderForm(*folder, session); !read) {
+    const Error error = read.error() == Error::BadBody ? Error::InvalidSessionFormat : read.error();
+    return refuse(
+        fmt::format("session.json can't be read in any format this tarv knows ({})", errorName(error)));
   }
-
-  const auto log = fs::openRegularFile(*folder, "events.jsonl");
-  if (!log) return refuse(fmt::format("events.jsonl can't be opened ({})", errorName(log.error())));
-  auto entries = readEventLog(*log, reason);
-  if (!entries && entries.error() == Error::InvalidSessionFormat) return fail(entries.error());
-  if (!entries) return refuse(fmt::format("events.jsonl can't be read ({})", errorName(entries.error())));
-  session.entries = std::move(*entries);
+  if (session.permissionsDropped && opening == PreviousOpening::whole)
+    return refuse("permissions can't be migrated (InvalidPermissionState)");
   restoreKeptFiles(*folder, session);
   return session;
 }

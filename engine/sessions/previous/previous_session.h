@@ -29,31 +29,39 @@ struct UnavailableFile {
 
 struct PreviousSession {
   std::string id;
-  std::string fingerprint;  // of the folder as it was read
-  std::string workspace;
+  std::string fingerprint;      // of the folder as it was read
+  std::string workspace;        // empty in very old sessions that name none
   std::string originWorkspace;  // in which it began
   std::int64_t createdMs = 0;
   std::int64_t updatedMs = 0;
-  bool child = false;  // a subagent's
-  SessionBinding binding;
+  bool child = false;                     // a subagent's
+  std::optional<SessionBinding> binding;  // none in very old sessions
   std::string language;
   std::optional<std::string> title;
   PermissionState permissions;
-  bool permissionsDropped = false;
 
-  // Oldest first. What a compaction replaced is there, too: its summary follows those turns. Prompts have the
-  // bytes of their images, results their whole output.
+  // Oldest first. What a compaction replaced is there, too: its summary follows those turns. A summary at the
+  // very beginning stands for turns that nobody has any more. Prompts have the bytes of their images, results
+  // their whole output.
   std::vector<PreviousEntry> entries;
   std::vector<UnavailableFile> unavailable;
+
+  // Of what was opened with less than `whole`.
+  bool permissionsDropped = false;
+  std::string damage;  // why the log ends early: "events.jsonl line 7 is not valid JSON"
 };
 
-enum class UnreadablePermissions : std::uint8_t { refuse, drop };
+enum class PreviousOpening : std::uint8_t {
+  whole,
+  withoutPermissions,  // drops those that can't be read
+  recover,             // the same, and the conversation ends before the first event that makes no sense
+};
 
-// InvalidSessionFormat comes with the reason in a sentence that says which file is at fault: "events.jsonl
-// line 7 is not valid JSON". Whoever needs the session unchanged meanwhile holds its lock.
-Result<PreviousSession> openPreviousSession(
-    const fs::Folder& previous, const std::string& id, std::string& reason,
-    UnreadablePermissions permissions = UnreadablePermissions::refuse);
+// InvalidSessionFormat comes with the reason in a sentence that says which file is at fault. Whoever needs
+// the session unchanged meanwhile holds its lock.
+Result<PreviousSession> openPreviousSession(const fs::Folder& previous, const std::string& id,
+                                            std::string& reason,
+                                            PreviousOpening opening = PreviousOpening::whole);
 
 // 64 hexadecimal digits that change with every file of the session's folder, but for locks and caches. Errors
 // of files.
