@@ -54,6 +54,9 @@ Result<std::unique_ptr<HostTools::Tool>> HostTools::readTool(const json::Value& 
   tool->name = *json::stringMember(declaration, "name");
   tool->description = *description;
   tool->schema = *schema;
+  // A client that runs the text in "command" for the model says by which "action": such a call is judged like
+  // one of `shell`.
+  tool->commandAction = json::textMember(declaration, "commandAction");
   tool->text = {.name = tool->name, .description = tool->description};
   tool->row = {.text = &tool->text,
                .schema = &tool->schema,
@@ -63,6 +66,7 @@ Result<std::unique_ptr<HostTools::Tool>> HostTools::readTool(const json::Value& 
                .builtIn = false,
                .idempotent = idempotent,
                .declaredReadOnly = !writes,
+               .commandAction = tool->commandAction,
                .parse = tools::parseHostTool};
   return tool;
 }

@@ -25,6 +25,7 @@ class HostTools {
     std::string name;
     std::string description;
     json::Value schema;
+    std::string commandAction;
     ToolText text;
     ToolDef row;
   };

@@ -15,7 +15,7 @@ Result<HostTools> read(std::string_view declarations) {
 TEST(HostTools, AreCarriedOutByTheClient) {
   const auto host =
       read(R"([{"name":"read_file","description":"Reads","inputSchema":{"type":"object"},"idempotent":true},)"
-           R"({"name":"notify","description":"Tells","inputSchema":{}}])");
+           R"({"name":"notify","description":"Tells","inputSchema":{},"commandAction":"start"}])");
   ASSERT_TRUE(host);
   const std::vector<ToolDef> tools = host->rows();
   std::string names;
@@ -33,6 +33,7 @@ TEST(HostTools, AreCarriedOutByTheClient) {
     return ToolOutput::success(call.id + call.name);
   };
   const ToolDef* notify = ToolDef::find(tools, "notify");
+  EXPECT_EQ(notify->commandAction, "start");
   auto request = notify->parse(context, written);
   ASSERT_TRUE(request);
   EXPECT_FALSE((*request)->readOnly());

@@ -76,6 +76,14 @@ ApprovalRequest describeApproval(const ToolCall& call, const ToolDef* tool, cons
     describeMonitor(request, arguments.object(), subject.command);
     return request;
   }
+  if (tool && tool->kind == ToolKind::hostTool && !subject.command.empty()) {
+    request.title = text::sanitized(call.name) + " " +
+                    text::truncateWithEllipsis(subject.command, maxCommandTitleBytes) +
+                    permissions::riskNotes("shell", subject.command);
+    request.explanation = "Runs in the background, in " + text::sanitized(subject.folder);
+    request.body = subject.command;
+    return request;
+  }
   const auto summary = tool ? tools::callTitle(tool->summaryField, arguments.object()) : std::nullopt;
   request.title = text::sanitized(call.name);
   if (summary) request.title += " " + text::collapseToOneLine(*summary, maxTitleBytes - 256);

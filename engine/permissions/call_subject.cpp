@@ -94,6 +94,20 @@ CallSubject monitorSubject(const json::Value& arguments, std::string_view worksp
   return subject;
 }
 
+// A command that the client runs for the model.
+CallSubject clientCommand(const ToolCall& call, std::string_view command, std::string_view folder,
+                          std::string_view workspace) {
+  CallSubject subject{.rule = {.names = {"bash", "run_command", "shell", call.name},
+                               .text = std::string(command),
+                               .command = true}};
+  subject.command = command;
+  subject.folder = paths::resolve({workspace, folder});
+  if (!command.starts_with(markStart))
+    subject.grant =
+        fmt::format("@tarv-client:{}:{}:{}::{}", call.name, subject.folder.size(), subject.folder, command);
+  return subject;
+}
+
 Result<std::string> fetchedDomain(const std::string& url) {
   const auto parts = url::splitUrl(url);
   if (!parts || parts->hasUserinfo) return fail(Error::InvalidToolArguments);
@@ -130,6 +144,12 @@ Result<CallSubject> describeSubject(const ToolCall& call, const ToolDef* tool, s
   const std::string& name = call.name;
   CallSubject subject{.rule = {.names = {std::string(tools::activityKindForTool(name)), name}, .text = name},
                       .grant = name};
+  if (tool && tool->kind == ToolKind::hostTool && !tool->commandAction.empty()) {
+    const auto input = json::parse(call.arguments);
+    const std::string_view command = input ? json::textMember(*input, "command") : "";
+    if (!text::trim(command).empty() && json::textMember(*input, "action") == tool->commandAction)
+      return clientCommand(call, command, json::textMember(*input, "cwd"), workspace);
+  }
   if (!tool || tool->kind == ToolKind::hostTool || tool->kind == ToolKind::webSearch) return subject;
 
   const tools::Arguments arguments(name, call.arguments);  // as the tool reads them

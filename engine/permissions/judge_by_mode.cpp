@@ -62,6 +62,8 @@ std::optional<PermissionDecision> judgeCommand(const CallSubject& subject,
 std::optional<PermissionDecision> judgeByMode(const ToolDef& tool, const CallSubject& subject,
                                               std::span<const std::string> writable, PermissionMode mode) {
   const bool automatic = mode == PermissionMode::automatic;
+  // What the client runs can't be put into a safer form first.
+  if (!subject.command.empty() && tool.kind == ToolKind::hostTool) return std::nullopt;
   if (!subject.command.empty()) return judgeCommand(subject, writable, automatic);
   // What an approved command writes may be read, and the command ended.
   const bool observes =

@@ -85,6 +85,14 @@ ReviewEvidence evidenceOf(const ToolCall& call, const ToolDef* tool, const CallS
     writeInput(evidence, call, *subject.shell, receiver);
     return evidence;
   }
+  if (!subject.command.empty() && tool && tool->kind == ToolKind::hostTool) {
+    evidence.line("action", "command");
+    evidence.line("command", subject.command);
+    evidence.line("cwd", subject.folder);
+    evidence.line("background", "true");
+    evidence.line("target_os", "linux");
+    return evidence;
+  }
   evidence.line("action", "tool");
   evidence.line("tool", call.name);
   evidence.line("arguments_json", call.arguments);

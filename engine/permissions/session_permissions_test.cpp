@@ -76,6 +76,40 @@ TEST_F(SessionPermissionsTest, WhereNobodyCanBeAskedAnUnsettledCommandIsRefused)
   EXPECT_EQ(run("make", fullMode), once);
 }
 
+TEST_F(SessionPermissionsTest, ACommandThatTheClientRunsIsJudgedAsOneOfTheShell) {
+  static const ToolText text{.name = "bg_task"};
+  const std::vector<ToolDef> withClient{
+      shell::toolRow(),
+      {.text = &text, .kind = ToolKind::hostTool, .builtIn = false, .commandAction = "start"}};
+  setup.tools = withClient;
+  setup.rules = {{"bash", "make deploy*", RuleAction::deny}, {"bash", "make test", RuleAction::allow}};
+  answerWith(ApprovalAnswer::session);
+  const auto start = [&](std::string_view command, std::string_view folder, PermissionMode mode) {
+    return permissions()
+        .decideCall(
+            {.id = "1",
+             .name = "bg_task",
+             .arguments = fmt::format(R"({{"action":"start","command":"{}","cwd":"{}"}})", command, folder)},
+            mode)
+        ->outcome;
+  };
+  EXPECT_EQ(start("cd x && make deploy", "", askMode), policyDenied);
+  EXPECT_EQ(start("make test", "", askMode), once);
+  EXPECT_EQ(start("make", "", fullMode), once);
+  EXPECT_TRUE(asked.empty());
+  EXPECT_EQ(start("make", "web", askMode), always);
+  ASSERT_EQ(asked.size(), 1U);
+  EXPECT_EQ(asked[0].title, "bg_task make");
+  EXPECT_EQ(asked[0].explanation, "Runs in the background, in " + folder.path("web"));
+  EXPECT_EQ(start("make", "web", askMode), once) << "granted for this session";
+  EXPECT_EQ(start("make", "", askMode), always) << "elsewhere it is another command";
+  EXPECT_EQ(permissions()
+                .decideCall({.id = "1", .name = "bg_task", .arguments = R"({"action":"list"})"}, askMode)
+                ->outcome,
+            once);
+  EXPECT_EQ(asked.size(), 2U);
+}
+
 TEST_F(SessionPermissionsTest, AGrantCoversThisCommandHereAndNothingElse) {
   answerWith(ApprovalAnswer::session);
   EXPECT_EQ(run("make test", askMode), always);

@@ -408,14 +408,14 @@ TEST_F(Application, AnswersTheModelsCallsOfItsOwnTools) {
   call(2, R"({"name":"no_such_tool"})");
   EXPECT_THAT(json::toText(first.sent.back()), HasSubstr("-32601"));
 
-  // A command is the user's to allow; the end of the turn is a no.
-  call(3, R"({"name":"bg_task","input":{"action":"start","command":"true"}})");
+  // A note for all projects is the user's to allow; the end of the turn is a no.
+  call(3, R"({"name":"memory_manage","input":{"action":"add","scope":"global","content":"Name: Ada"}})");
   for (int i = 0; i < 600 && task().permissions.empty(); i++) {
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     test.draw();
   }
   ASSERT_EQ(task().permissions.size(), 1U);
-  EXPECT_EQ(task().permissions[0].subject, "true");
+  EXPECT_EQ(task().permissions[0].subject, "Name: Ada");
   update([](TarvApp& self, TarvApp::Cx& cx) { self.stop_task(cx); });
   EXPECT_TRUE(first.waits_for("did not allow"));
 }

@@ -183,7 +183,7 @@ constexpr Definition all[] = {
      "wait for it to finish. Actions: start (command, optional cwd), status (task_id), wait (task_id, "
      "optional "
      "timeout_secs), stop (task_id), list.",
-     bg_task, "action"},
+     bg_task, "action", "start"},
     {"browser_inspect",
      "Inspect the app's built-in Browser preview. Returns the current URL, page title, headings, visible "
      "text summary, "
@@ -301,8 +301,10 @@ json::Value to_json(const Definition& definition) {
     properties.push_back({std::string(property.name), to_json(property)});
   json::Value schema = json::Object{{"type", "object"}, {"properties", std::move(properties)}};
   if (!definition.required.empty()) schema.set("required", words(definition.required));
-  return json::Object{
+  json::Value tool = json::Object{
       {"name", definition.name}, {"description", definition.description}, {"inputSchema", std::move(schema)}};
+  if (!definition.command_action.empty()) tool.set("commandAction", definition.command_action);
+  return tool;
 }
 
 }  // namespace tarv::app_tools

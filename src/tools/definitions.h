@@ -18,6 +18,8 @@ struct Definition {
   std::string_view description;
   std::span<const Property> properties;
   std::string_view required = {};  // names of properties, with a space between two
+  std::string_view command_action =
+      {};  // the "action" that runs "command": the engine judges it like its own
 };
 
 std::span<const Definition> definitions();

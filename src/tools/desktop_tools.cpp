@@ -68,14 +68,6 @@ struct ToolRunner::Run {
   std::jthread thread;
 };
 
-std::string ToolRunner::background_task(const ToolCall& call) {
-  const std::string command(json::textMember(call.input, "command"));
-  const bool starts = json::textMember(call.input, "action") == "start" && !command.empty();
-  if (starts && !(call.ask && call.ask("Run in the background", command)))
-    return "The user did not allow this command.";
-  return background_.handle(call.input, call.folder, call.cancel);
-}
-
 ToolRunner::ToolRunner() = default;
 ToolRunner::~ToolRunner() = default;
 
@@ -86,7 +78,7 @@ void ToolRunner::start(ToolCall call, std::function<void(std::string)> answer) {
   Run& run = *runs_.back();
   run.thread = std::jthread([this, &run, call = std::move(call), answer = std::move(answer)] {
     const Row* row = find_row(call.name);
-    answer(call.name == "bg_task" ? background_task(call)
+    answer(call.name == "bg_task" ? background_.handle(call.input, call.folder, call.cancel)
            : row && row->answer   ? row->answer(call)
                                   : "This tool is not available here.");
     run.done = true;

@@ -39,7 +39,6 @@ class ToolRunner {
 
  private:
   struct Run;
-  std::string background_task(const ToolCall& call);
 
   BackgroundTasks background_;
   std::mutex mutex_;

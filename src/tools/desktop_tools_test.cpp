@@ -61,7 +61,7 @@ TEST_F(DesktopTools, OffersOnlyWhatItCanDo) {
       R"({"name":"bg_task","description":")" + std::string(definitions()[1].description) +
           R"(","inputSchema":{"type":"object","properties":{"action":{"type":"string","enum":["start","status",)"
           R"("wait","stop","list"]},"command":{"type":"string"},"cwd":{"type":"string"},"task_id":{"type":"string"},)"
-          R"("timeout_secs":{"type":"integer"}},"required":["action"]}})");
+          R"("timeout_secs":{"type":"integer"}},"required":["action"]},"commandAction":"start"})");
 }
 
 TEST_F(DesktopTools, KeepFolios) {
@@ -72,15 +72,6 @@ TEST_F(DesktopTools, KeepFolios) {
             "Folio 'Our plan' saved (id: plan).");
   EXPECT_EQ(folios::find_folio("task-1", "plan")->content, "x");
   EXPECT_EQ(ask("folio", R"({"action":"delete","id":"plan"})"), "Deleted folio 'plan'.");
-}
-
-TEST_F(DesktopTools, AskBeforeACommandRuns) {
-  allow_ = false;
-  const std::string command = "touch " + folder_.path("ran");
-  EXPECT_EQ(ask("bg_task", R"({"action":"start","command":")" + command + R"("})"),
-            "The user did not allow this command.");
-  EXPECT_EQ(asked_, command);
-  EXPECT_FALSE(fs::exists(folder_.folder(), "ran"));
 }
 
 TEST_F(DesktopTools, RememberNotes) {
