@@ -139,6 +139,10 @@ void RunSubagents::delegated(const Delegation& work) {
   if (lead_.observer) lead_.observer->delegated(work);
 }
 
+void RunSubagents::idle(const std::vector<std::string>& callIds) {
+  for (const std::string& id : callIds) lead_.view.workEnded(id);
+}
+
 Result<PermissionDecision> RunSubagents::decideFor(const PendingApprovals::Entry& request) {
   ToolCall call = request.call;
   call.id = subagentRun::shownCallId(request.agent, call.id);

@@ -16,6 +16,7 @@ class RunSubagents final : public SubagentHost {
   Result<SessionBinding> bindingOf(const std::string& id) override;
   SubagentTurn readTurn(const std::string& id, const std::string& workId) override;
   void delegated(const Delegation& work) override;
+  void idle(const std::vector<std::string>& callIds) override;
   Result<PermissionDecision> decideFor(const PendingApprovals::Entry& request) override;
 
   // Before the first turn.

@@ -48,6 +48,7 @@ struct ToolCallEntry {
   std::vector<ToolCallDiff> diffs;
   std::vector<std::string> locations;
   json::Value raw_input;
+  bool work_ended = false;  // a subagent's, which goes on after the call
 };
 struct PlanItem {
   std::vector<PlanEntry> entries;

@@ -65,6 +65,7 @@ void update_tool_call(TaskState& task, const json::Value& update) {
   if (!call) return;
   if (const std::string* title = json::stringMember(update, "title")) call->title = *title;
   if (const std::string* status = json::stringMember(update, "status")) call->status = *status;
+  if (tarv_meta(update, "workEnded")) call->work_ended = true;
   if (const json::Value* input = present(update, "rawInput")) call->raw_input = *input;
   std::size_t piece = 0;
   if (const json::Value* content = present(update, "content")) {

@@ -124,6 +124,12 @@ void ToolCallUpdates::flushOutput(std::string_view callId) {
   if (Call* call = find(callId)) flushLocked(callId, *call);
 }
 
+void ToolCallUpdates::workEnded(std::string_view callId) {
+  const std::lock_guard lock(mutex_);
+  if (const auto call = calls_.find(callId); call != calls_.end() && call->second.failure == Error::None)
+    (void)send(updates::workEnded(callId));
+}
+
 void ToolCallUpdates::flushLocked(std::string_view id, Call& call) {
   for (std::string& cut : call.cut) sendOutput(id, call, text::toValidUtf8(std::exchange(cut, {})));
 }

@@ -47,6 +47,8 @@ class ToolCallUpdates {
   void flushOutput(std::string_view callId);
 
   void close(std::string_view callId, ToolCallStatus status, std::string_view text);
+  // What a closed call had begun has ended: a subagent's work.
+  void workEnded(std::string_view callId);
   // Calls that nobody has reported the end of. Those of subagents may go on.
   void closeOpen(std::string_view text);
 

@@ -24,6 +24,7 @@ class TurnUpdates final : public TurnView {
   std::string providerError(int status, std::string_view said,
                             std::optional<CredentialKind> credential) override;
   void toolEvent(const ToolEvent& event) override { calls_.onEvent(event); }
+  void workEnded(std::string_view callId) override { calls_.workEnded(callId); }
   void turnFinished(std::uint64_t turnId, TurnEnd end, std::optional<StopReason> stop) override;
 
   void contextUse(std::optional<std::uint64_t> inputTokens,

@@ -136,6 +136,15 @@ std::string toolCallTitle(std::string_view id, std::string_view title) {
   return update;
 }
 
+std::string workEnded(std::string_view id) {
+  std::string update;
+  JsonWriter out(update);
+  out.beginObject().member("sessionUpdate", "tool_call_update").member("toolCallId", id);
+  out.key("_meta").beginObject().key("tarv").beginObject().member("workEnded", true);
+  out.endObject().endObject().endObject();
+  return update;
+}
+
 std::string agentText(std::string_view messageId, std::string_view text) {
   return chunk("agent_message_chunk", messageId, text);
 }

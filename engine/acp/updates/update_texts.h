@@ -33,6 +33,7 @@ struct ToolCallChange {
 std::string toolCallChange(const ToolCallChange& change);
 // Output of a running call.
 std::string toolCallText(std::string_view id, std::string_view text);
+std::string workEnded(std::string_view id);
 std::string toolCallTitle(std::string_view id, std::string_view title);
 
 std::string agentText(std::string_view messageId, std::string_view text);

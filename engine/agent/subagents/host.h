@@ -73,6 +73,8 @@ class SubagentHost {
   virtual SubagentTurn readTurn(const std::string& id, const std::string& workId) = 0;
   // From any thread.
   virtual void delegated(const Delegation&) {}
+  // Likewise: a subagent has done all that these calls of the parent told it.
+  virtual void idle(const std::vector<std::string>& /*callIds*/) {}
   // Whether the agent itself may make a call that a subagent has asked for. May ask the user.
   virtual Result<PermissionDecision> decideFor(const PendingApprovals::Entry& request) = 0;
 };

@@ -88,6 +88,7 @@ Result<AgentRegistry::Sent> AgentRegistry::send(SubagentWork work) {
                  .workId = node->active->id,
                  .sender = Sender::parent};
   TRY(tree_->commit(std::move(tree)));
+  agent->messages = {work.callId};
   agent->callId = std::move(work.callId);
   const Delegation delegation{agent->callId, agent->id, agent->task.workId};
   TRY(start(*agent));
@@ -106,6 +107,7 @@ Result<AgentRegistry::Sent> AgentRegistry::sendToWorking(Agent& agent, SubagentW
   }
   const bool joins = TRY(agent.worker.postWork(
       {.text = std::move(work.text), .images = std::move(work.images), .sender = Sender::parent}));
+  agent.messages.push_back(std::move(work.callId));
   return joins ? Sent::joined : Sent::queued;
 }
 

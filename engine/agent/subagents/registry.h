@@ -125,6 +125,7 @@ class AgentRegistry {
     std::optional<SubagentChoice> choice;  // of one that was made in this run
     UserInput task;                        // for its next turn
     std::string callId;                    // that gave it its work
+    std::vector<std::string> messages;     // the parent's calls since it was last idle
     std::uint64_t turn = 0;
     std::uint64_t asked = 0;  // the latest request that the parent was told of
     bool works = false;

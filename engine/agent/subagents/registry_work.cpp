@@ -78,6 +78,7 @@ bool AgentRegistry::settle(Agent& agent, SubagentTurn turn) {
   const auto finish = [&](std::string_view problem) {
     if (!problem.empty()) log::trace("agent", "event=end_not_kept agent={} error={}", agent.name, problem);
     agent.works = false;
+    host_->idle(std::exchange(agent.messages, {}));
     ended_.notify_all();
     lead_.postWake();
     return false;

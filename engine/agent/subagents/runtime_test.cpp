@@ -37,7 +37,7 @@ class AgentRegistryTest : public testing::Test, protected SubagentHost {
 
   Result<Sent> send(const std::string& agent, const std::string& text,
                     std::optional<ReportCadence> report = {}) {
-    return runtime->registry.send({.agent = agent, .text = text, .report = report});
+    return runtime->registry.send({.agent = agent, .text = text, .report = report, .callId = text});
   }
 
   std::string nextMail() {
@@ -69,6 +69,7 @@ class AgentRegistryTest : public testing::Test, protected SubagentHost {
   }
   Result<SessionBinding> bindingOf(const std::string&) override { return SessionBinding(); }
   SubagentTurn readTurn(const std::string&, const std::string&) override { return {.text = "stored"}; }
+  void idle(const std::vector<std::string>& callIds) override { doneCalls.push_back(callIds); }
   Result<PermissionDecision> decideFor(const PendingApprovals::Entry&) override {
     return PermissionDecision{};
   }
@@ -79,6 +80,7 @@ class AgentRegistryTest : public testing::Test, protected SubagentHost {
   std::map<std::string, Work> works;
   PendingApprovals* requests = nullptr;
   CancelSource run;
+  std::vector<std::vector<std::string>> doneCalls;
   std::optional<AgentRuntime> runtime;
 };
 
@@ -106,6 +108,7 @@ TEST_F(AgentRegistryTest, StopsAndClosesWhatRuns) {
   const auto stopped = runtime->registry.stop("a");
   EXPECT_TRUE(stopped->worked);
   EXPECT_EQ(stopped->dropped, 1u);
+  EXPECT_THAT(doneCalls, ElementsAre(ElementsAre("Run", "More")));
   EXPECT_THAT(nextMail(), AllOf(HasSubstr("Its turn was cancelled"), HasSubstr(R"(had written:\nhalf)"),
                                 HasSubstr("ended: a.txt")));
   EXPECT_TRUE(runtime->registry.close("b")->worked);

@@ -29,6 +29,8 @@ class TurnView {
 
   // Several calls may run at once, each on a thread of its own.
   virtual void toolEvent(const ToolEvent&) {}
+  // A subagent works no more on what this call told it. From its thread.
+  virtual void workEnded(std::string_view /*callId*/) {}
 
   // The last call of every turn, exactly once: closes what is still open.
   virtual void turnFinished(std::uint64_t /*turnId*/, TurnEnd, std::optional<StopReason>) {}

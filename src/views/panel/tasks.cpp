@@ -65,7 +65,7 @@ Element agent_card(const ToolCallEntry& call, std::size_t at, bool task_runs, Cx
   const bool failed = call.status == "failed";
   const bool handed_over = call.text.contains("works on it now") || call.text.contains("Sent to ");
   // What a reopened task says of its agents is long over.
-  const bool works = task_runs && !failed && (is_running(call) || handed_over);
+  const bool works = task_runs && !failed && !call.work_ended && (is_running(call) || handed_over);
   std::string result = call.text;
   if (const auto answer = json::parseObject(trim_white_space(call.text))) {
     if (const std::string* text = json::stringMember(*answer, "result")) result = *text;

@@ -93,7 +93,7 @@ bool is_agent_call(const ToolCallEntry& call) {
 }
 
 bool is_working(const ToolCallEntry& call, bool in_running_turn) {
-  if (!in_running_turn || call.status == "failed") return false;
+  if (!in_running_turn || call.status == "failed" || call.work_ended) return false;
   const bool sent = call.text.contains("works on it now") || call.text.contains("Sent to ");
   return is_running(call) || (sent && call.name != "team_ask" && is_agent_call(call));
 }

@@ -132,11 +132,13 @@ TEST(ToolWords, NameEveryKindOfCall) {
   EXPECT_EQ(words("other", "pending", R"({"action":"browser","browser_action":"open_tab"})", "computer_use"),
             "Control browser · open tab/desktop-action");
   EXPECT_EQ(words("other", "completed", R"({"request":{"agent":"scout"}})"), "Agent finished/agent");
-  const app::ToolCallEntry sent{.status = "completed",
-                                .text = "Sent to scout, which works on it now.",
-                                .raw_input = app::parse(R"({"agent":"scout"})")};
+  app::ToolCallEntry sent{.status = "completed",
+                          .text = "Sent to scout, which works on it now.",
+                          .raw_input = app::parse(R"({"agent":"scout"})")};
   EXPECT_TRUE(is_working(sent, true));
   EXPECT_FALSE(is_working(sent, false));  // in a later turn it has long ended
+  sent.work_ended = true;
+  EXPECT_FALSE(is_working(sent, true));
 }
 
 }  // namespace
