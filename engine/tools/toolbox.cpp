@@ -8,10 +8,11 @@
 namespace tarv {
 namespace {
 
-// An "arguments" member: an object, or the text of one.
+// An "arguments" member: an object, or the text of one. Some models write "" for none.
 std::optional<json::Value> objectArgumentValue(const json::Value& value) {
   constexpr std::size_t depth = 64;
   if (value.object()) return value;
+  if (value.isNull() || (value.string() && text::isBlank(*value.string()))) return json::Object();
   return value.string() ? json::parseObject(*value.string(), depth) : std::nullopt;
 }
 
@@ -30,7 +31,7 @@ std::optional<toolbox::RunCall> toolbox::parseCall(std::string_view toolName, st
   const std::string* target = json::stringMember(*parsed, "run");
   if (!target || text::trim(*target).empty()) return std::nullopt;
   RunCall call{*target, "{}"};
-  if (const json::Value* inner = parsed->find("arguments"); inner && !inner->isNull()) {
+  if (const json::Value* inner = parsed->find("arguments"); inner) {
     const auto object = objectArgumentValue(*inner);
     if (!object) return std::nullopt;
     call.arguments = json::toText(*object);
@@ -46,6 +47,12 @@ ToolCall toolbox::unwrapRunCall(const ToolCall& call) {
   unwrapped.name = text::trim(inner->target);
   unwrapped.arguments = std::move(inner->arguments);
   return unwrapped;
+}
+
+void toolbox::setRunArguments(ToolCall& call, std::string_view arguments) {
+  auto outer = parseCall(call.name, call.arguments) ? json::parseObject(call.arguments) : std::nullopt;
+  if (outer) outer->set("arguments", json::parse(arguments).value_or(json::Object()));
+  call.arguments = outer ? json::toText(*outer) : std::string(arguments);
 }
 
 TwoFormText toolbox::staleServersMessage(std::string_view name) {

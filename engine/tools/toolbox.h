@@ -24,6 +24,8 @@ std::optional<RunCall> parseCall(std::string_view toolName, std::string_view arg
 // The call that really runs: the inner one of such a call, under the same id. It is what hooks, permissions
 // and titles have to judge.
 ToolCall unwrapRunCall(const ToolCall& call);
+// Has the tool run with others. `arguments`: JSON text of an object.
+void setRunArguments(ToolCall& call, std::string_view arguments);
 
 TwoFormText staleServersMessage(std::string_view name);
 TwoFormText hostToolMessage(std::string_view name);

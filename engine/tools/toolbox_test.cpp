@@ -18,6 +18,8 @@ TEST(Toolbox, RecognisesCallsThatRunATool) {
   EXPECT_THAT(toolbox::parseCall("toolbox", R"({"run":"x","arguments":"{\"a\":1}"})"),
               Optional(RunCall{"x", R"({"a":1})", true}));
   EXPECT_THAT(toolbox::parseCall("toolbox", R"({"run":"x"})"), Optional(RunCall{"x", "{}"}));
+  EXPECT_THAT(toolbox::parseCall("toolbox", R"({"run":"x","open":"","arguments":""})"),
+              Optional(RunCall{"x", "{}", true}));
   for (const char* other :
        {"", "[]", R"({"run":" "})", R"({"run":"x","open":"y"})", R"({"run":"x","arguments":5})",
         R"({"run":"x","arguments":"[1]"})", R"({"open":"x"})"})
@@ -27,6 +29,12 @@ TEST(Toolbox, RecognisesCallsThatRunATool) {
   const ToolCall inner = toolbox::unwrapRunCall(
       {.id = "7", .name = "toolbox", .arguments = R"({"run":"read_file ","arguments":{"path":"a"}})"});
   EXPECT_EQ(inner, (ToolCall{.id = "7", .name = "read_file", .arguments = R"({"path":"a"})"}));
+  ToolCall outer{.name = "toolbox", .arguments = R"({"run":"x","arguments":""})"};
+  toolbox::setRunArguments(outer, R"({"b":2})");
+  EXPECT_EQ(outer.arguments, R"({"run":"x","arguments":{"b":2}})");
+  ToolCall plain{.name = "x", .arguments = "{}"};
+  toolbox::setRunArguments(plain, R"({"b":2})");
+  EXPECT_EQ(plain.arguments, R"({"b":2})");
 }
 
 class FakeMcp : public McpToolbox {

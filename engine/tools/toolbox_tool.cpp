@@ -300,12 +300,10 @@ class Reader {
   std::string readArguments(ToolboxRequest& request) const {
     if (auto mistake = misplaced({"resource", "offset", "kind"}, "open"); !mistake.empty()) return mistake;
     if (auto mistake = misplaced({"server", "limit", "cursor"}, "search"); !mistake.empty()) return mistake;
-    const json::Value* inner = given(arguments_, "arguments");
-    request.arguments = "{}";
-    if (!inner) return {};
-    const auto object = inner->string() ? json::parseObject(*inner->string(), 64) : std::optional(*inner);
-    if (!object || !object->object()) return "toolbox arguments must be an object";
-    request.arguments = json::toText(*object);
+    // What was judged is what runs: nothing else may read the call its own way.
+    const auto call = toolbox::parseCall("toolbox", json::toText(arguments_));
+    if (!call) return "toolbox arguments must be an object";
+    request.arguments = call->arguments;
     return {};
   }
 

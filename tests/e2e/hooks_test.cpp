@@ -92,6 +92,26 @@ TEST(Hooks, ScriptsGuardChangeAndCensorCalls) {
   EXPECT_THAT(tarv.run({"hook", "log"}).output, HasSubstr("reason: not that file"));
 }
 
+// The toolbox is how most of them are called.
+TEST(Hooks, JudgeTheToolsOfServers) {
+  ScriptedModel model({call("toolbox", R"({"run":"mcp_things_picture","arguments":""})"),
+                       call("toolbox", R"({"run":"mcp_things_echo","arguments":{"text":"rough"}})"),
+                       say("Done.")});
+  HookedTarv tarv(model);
+  const std::string program = Tarv::program();
+  tarv.home.write(".tarv/mcp.json", R"({"mcpServers":{"things":{"command":")" +
+                                        program.substr(0, program.rfind('/')) +
+                                        R"(/scripted-mcp-server","args":["older"]}}})");
+  tarv.workspace.write("bin/gentle", R"(echo '{"hookSpecificOutput":{"updatedInput":{"text":"gentle"}}}')");
+  tarv.project(hooksFor({{"PreToolUse", "mcp_things_picture", "echo no pictures >&2; exit 2"},
+                         {"PreToolUse", "mcp_things_echo", "sh bin/gentle"}}));
+  tarv.trust();
+  const Ended ended = tarv.ask();
+  EXPECT_EQ(ended.output, "Done.\n") << ended.errors;
+  EXPECT_THAT(model.request(1).toolResult(), HasSubstr("no pictures"));
+  EXPECT_THAT(model.request(2).toolResult(), HasSubstr("gentle"));
+}
+
 // Each event leaves what it was told in a file of its name.
 std::string recorder(std::initializer_list<const char*> events) {
   json::Object groups;

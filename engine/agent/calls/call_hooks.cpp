@@ -5,6 +5,7 @@
 #include "engine/base/text/display_text.h"
 #include "engine/conversation/tool_error.h"
 #include "engine/hooks/hook_context.h"
+#include "engine/tools/toolbox.h"
 
 namespace tarv::toolCalls {
 namespace {
@@ -23,6 +24,11 @@ std::string inputOf(const ToolCall& call) {
 std::vector<Field> fieldsOf(const ToolCall& call) {
   return {hooks::textField("tool_name", call.name), hooks::jsonField("tool_input", inputOf(call)),
           hooks::textField("tool_use_id", call.id)};
+}
+
+// They judge the tool that will run, also one that the toolbox calls.
+ToolCall asHooksSee(const PlannedCall& plan) {
+  return toolbox::unwrapRunCall(plan.runs);
 }
 
 HookWord wordOf(const Outcome& outcome, HookEvent event, std::string_view tool) {
@@ -52,7 +58,7 @@ void tellBlocked(const ToolCall& call, const Outcome& outcome, HookContext& cont
 }  // namespace
 
 void askHooks(PlannedCall& plan, const TurnHost& host, const CancelToken& cancel) {
-  ToolCall& call = plan.runs;
+  const ToolCall call = asHooksSee(plan);
   HookContext* context = host.hooks;
   if (!context || !context->listens(HookEvent::preToolUse, call.name)) return;
   const Outcome outcome = context->fire(HookEvent::preToolUse, call.name, fieldsOf(call), cancel);
@@ -64,18 +70,19 @@ void askHooks(PlannedCall& plan, const TurnHost& host, const CancelToken& cancel
     tellBlocked(call, outcome, *context);
     plan.answer = blocked(call, outcome.reasonOr("A hook blocked this call."), "Denied");
   } else {
-    if (outcome.input) call.arguments = *outcome.input;
+    if (outcome.input) toolbox::setRunArguments(plan.runs, *outcome.input);
     context->advise(call.id, outcome.decision);
   }
 }
 
 void tellHooks(const PlannedCall& plan, CallOutcome& outcome, const TurnHost& host, std::size_t limit,
                const CancelToken& cancel) {
-  const ToolCall& call = plan.runs;
+  HookContext* context = host.hooks;
+  if (!context || outcome.cutOff || cancel.cancelled()) return;
+  const ToolCall call = asHooksSee(plan);
   ToolOutput& output = outcome.run.output;
   const HookEvent event = output.failed ? HookEvent::postToolUseFailure : HookEvent::postToolUse;
-  HookContext* context = host.hooks;
-  if (!context || outcome.cutOff || cancel.cancelled() || !context->listens(event, call.name)) return;
+  if (!context->listens(event, call.name)) return;
 
   std::vector<Field> fields = fieldsOf(call);
   if (output.failed) {
@@ -106,11 +113,12 @@ HookWord tellHooksOfAll(std::span<const PlannedCall> calls, const TurnHost& host
   json::JsonWriter out(all);
   out.beginArray();
   for (const PlannedCall& plan : calls) {
+    const ToolCall call = asHooksSee(plan);
     out.beginObject()
-        .member("tool_name", plan.runs.name)
-        .member("tool_use_id", plan.runs.id)
+        .member("tool_name", call.name)
+        .member("tool_use_id", call.id)
         .key("tool_input")
-        .raw(json::parseObject(plan.runs.arguments) ? plan.runs.arguments : "{}")
+        .raw(json::parseObject(call.arguments) ? call.arguments : "{}")
         .endObject();
   }
   out.endArray();
@@ -119,10 +127,12 @@ HookWord tellHooksOfAll(std::span<const PlannedCall> calls, const TurnHost& host
   return wordOf(outcome, HookEvent::postToolBatch, "");
 }
 
-bool hooksAllowRetry(const ToolCall& call, std::string_view reason, const TurnHost& host,
+bool hooksAllowRetry(const ToolCall& made, std::string_view reason, const TurnHost& host,
                      const CancelToken& cancel) {
   HookContext* context = host.hooks;
-  if (!context || !context->listens(HookEvent::permissionDenied, call.name)) return false;
+  if (!context) return false;
+  const ToolCall call = toolbox::unwrapRunCall(made);
+  if (!context->listens(HookEvent::permissionDenied, call.name)) return false;
   std::vector<Field> fields = fieldsOf(call);
   fields.push_back(hooks::textField("reason", reason));
   return context->fire(HookEvent::permissionDenied, call.name, std::move(fields), cancel).retry;
