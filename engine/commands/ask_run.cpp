@@ -88,6 +88,8 @@ TurnResult AskRun::runTurns(AskTools& tools, AskResult& result) {
                       .memory = memory,
                       .cancel = cancel_,
                       .system = options_.system};
+  const std::uint64_t number = images_.empty() ? 1 : nextImageNumber(history);
+  for (ImageEntry& image : images_) image.id += number - 1;
   TurnRequest first{.prompt = {.text = options_.prompt, .images = std::move(images_)}};
   // Only where a turn that still stands names a shell; the turn leaves out what the model knows already.
   first.restarted = !sessions::shellSessionsOf(history).empty();

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string>
 #include <variant>
 #include <vector>
@@ -68,6 +69,8 @@ using ConversationFrame = std::variant<CompactedSummary, AnsweredTurn, Interrupt
 const UserInput* inputOf(const ConversationFrame& frame);
 UserInput* inputOf(ConversationFrame& frame);
 const TurnRecord* recordOf(const ConversationFrame& frame);
+// For the next image that the user attaches: greater than any that the conversation speaks of.
+std::uint64_t nextImageNumber(std::span<const ConversationFrame> history);
 TurnRecord* recordOf(ConversationFrame& frame);
 
 }  // namespace tarv

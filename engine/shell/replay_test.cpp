@@ -119,6 +119,7 @@ TEST(ReplayTape, IsReadAsLinesOfItsStreams) {
     return answer.substr(answer.find('\n') + 1);
   };
   EXPECT_EQ(query(" c\n"), "query: \"c\"\n[stdout]\nc\n[/stdout]\n</command_output_query>");
+  EXPECT_TRUE(query("stdout").contains("(no matches)"));
   EXPECT_EQ(query("zebra"), "query: \"zebra\"\n(no matches)\n</command_output_query>");
   EXPECT_EQ(commandReplay::query(folder.path(), handle, " \n").error(), Error::InvalidQuery);
 }

@@ -105,12 +105,14 @@ Result<std::string> query(std::string_view sessionFolder, std::string_view handl
   if (text.empty()) return fail(Error::InvalidQuery);
   std::string found;
   int runs = 0;
+  bool stopped = false;
   TRY(forEachRun(sessionFolder, handle, [&](const Run& run) {
-    const std::string line = run.text();
-    if (!line.contains(text)) return true;
-    found.append(utf8::prefix(line, maxFoundBytes - found.size()));
-    return ++runs < maxFoundRuns && found.size() < maxFoundBytes;
+    if (!run.bytes.contains(text)) return true;
+    found.append(utf8::prefix(run.text(), maxFoundBytes - found.size()));
+    stopped = ++runs == maxFoundRuns || found.size() + 3 >= maxFoundBytes;  // a cut may leave some bytes
+    return !stopped;
   }));
+  if (stopped) found += fmt::format("(stopped after {} matches; there may be more)\n", runs);
   std::string answer = fmt::format("<command_output_query handle=\"{}\">\nquery: ", handle);
   json::writeString(answer, text);
   return answer.append("\n").append(runs == 0 ? "(no matches)\n" : found).append("</command_output_query>");

@@ -1,5 +1,6 @@
 #include "engine/tools/toolbox_host.h"
 
+#include "engine/base/text/text.h"
 #include "engine/tools/toolbox.h"
 
 namespace tarv {
@@ -11,6 +12,31 @@ bool isMcpName(std::string_view name) {
 
 bool holds(const std::vector<std::string>& names, std::string_view name) {
   return std::ranges::find(names, name) != names.end();
+}
+
+// Runs of letters and digits, each once.
+std::vector<std::string> wordsOf(std::string_view query) {
+  std::vector<std::string> words;
+  for (std::size_t at = 0; at < query.size();) {
+    std::size_t end = at;
+    while (end < query.size() && text::isLetterOrDigit(query[end])) ++end;
+    std::string word = text::lowered(query.substr(at, end - at));
+    if (!word.empty() && !holds(words, word)) words.push_back(std::move(word));
+    at = std::max(end, at + 1);
+  }
+  return words;
+}
+
+toolSearch::Ranked rank(const ToolText& tool, std::span<const std::string> words) {
+  toolSearch::Ranked ranked{.match = true};
+  for (const std::string& word : words) {
+    const bool inName = text::containsIgnoreCase(tool.name, word);
+    const bool described = text::containsIgnoreCase(tool.description, word);
+    ranked.nameHits += inName;
+    ranked.descriptionHits += described;
+    ranked.match &= inName || described;
+  }
+  return ranked;
 }
 
 }  // namespace
@@ -51,6 +77,20 @@ Result<std::optional<ToolboxHost::Opened>> ToolboxHost::open(std::string_view na
   if (isMcpName(name) && contents_.mcp->changedSince(name))
     return Opened{toolbox::staleServersMessage(name), true};
   return std::nullopt;
+}
+
+std::vector<const ToolDef*> ToolboxHost::search(std::string_view query) const {
+  const std::vector<std::string> words = wordsOf(query);
+  std::vector<std::pair<toolSearch::Ranked, const ToolDef*>> found;
+  for (const ToolDef& tool : contents_.tools) {
+    if (!tool.builtIn || !holds(contents_.menu, tool.name())) continue;
+    const auto ranked = rank(*tool.text, words);
+    if (ranked.nameHits + ranked.descriptionHits > 0) found.emplace_back(ranked, &tool);
+  }
+  std::ranges::stable_sort(found, toolSearch::resultOrder, [](const auto& one) { return one.first; });
+  std::vector<const ToolDef*> tools;
+  for (const auto& one : found) tools.push_back(one.second);
+  return tools;
 }
 
 }  // namespace tarv

@@ -89,6 +89,9 @@ class ToolboxHost {
   // A tool's definition; nothing when the toolbox has no such tool.
   Result<std::optional<Opened>> open(std::string_view name, const ToolContext& context = {}) const;
 
+  // The built-in tools on the menu that have one of the words, the best first.
+  std::vector<const ToolDef*> search(std::string_view words) const;
+
  private:
   Contents contents_;
 };

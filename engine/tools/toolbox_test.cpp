@@ -73,6 +73,15 @@ TEST(Toolbox, TheHostAnswersForEveryName) {
               HasSubstr(R"({"type":"function","name":"folder_tree")"));
   EXPECT_EQ((*host.open("mcp_a_tool"))->text.text, "{}");
   EXPECT_FALSE(*host.open("mcp_none"));
+  EXPECT_EQ(host.search("a TREE of folders").size(), 1u);
+  EXPECT_TRUE(host.search("paint").empty());
+
+  ToolContext context;
+  context.toolbox = &host;
+  const auto found = tools::parseToolbox(context, R"({"search":"tree"})");
+  const std::string answer = (*found)->run(context)->text;
+  EXPECT_THAT(answer, HasSubstr(R"("tools":[{"name":"folder_tree")"));
+  EXPECT_THAT(answer, HasSubstr(R"("arguments":{"type":"object")"));
 }
 
 TEST(Toolbox, SearchResultsAreShortAndOrdered) {

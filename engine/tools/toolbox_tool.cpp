@@ -89,6 +89,9 @@ class ToolboxRequest : public ToolRequest {
     SkillToolbox::Matches skills{.list = "[]"};
     if (context.skills && search.server.empty())
       skills = context.skills->search(search.words, search.limit, context);
+    std::vector<const ToolDef*> builtIn;
+    if (search.server.empty()) builtIn = context.toolbox->search(search.words);
+    if (builtIn.size() > search.limit) builtIn.resize(search.limit);
     std::string text;
     json::JsonWriter out(text);
     out.beginObject().key("skills").raw(skills.list).member("mcp_tools", *tools);
@@ -96,12 +99,14 @@ class ToolboxRequest : public ToolRequest {
         .beginObject()
         .member("skills", skills.count)
         .member("mcp_tools", std::uint64_t{tools->array()->size()});
+    if (!builtIn.empty()) out.member("tools", std::uint64_t{builtIn.size()});
     out.endObject()
         .key("total_matches")
         .beginObject()
         .member("skills", skills.total)
-        .member("mcp_tools", matches)
-        .endObject();
+        .member("mcp_tools", matches);
+    if (!builtIn.empty()) out.member("tools", std::uint64_t{builtIn.size()});
+    out.endObject();
     bool told = false;
     for (const auto& [name, as] : {std::pair{"authentication_required", "authentication_required"},
                                    {"state", "mcp_state"},
@@ -112,11 +117,22 @@ class ToolboxRequest : public ToolRequest {
       if (value) out.member(as, *value);
       told |= value != nullptr;
     }
-    if (matches == 0 && skills.total == 0 && !told) out.member("state", "no_match");
+    if (matches == 0 && skills.total == 0 && builtIn.empty() && !told) out.member("state", "no_match");
     const std::string* cursor = json::stringMember(*found, "next_cursor");
     if (cursor && !search.server.empty()) out.member("next_cursor", *cursor);
+    if (!builtIn.empty()) writeTools(out.key("tools"), builtIn);
     out.endObject();
     return ToolOutput::success(std::move(text));
+  }
+
+  static void writeTools(json::JsonWriter& out, std::span<const ToolDef* const> tools) {
+    out.beginArray();
+    for (const ToolDef* tool : tools) {
+      out.beginObject().member("name", tool->name()).member("description", tool->text->description);
+      toolSchema::writeJsonSchema(out.key("arguments"), tool->text->parameters);
+      out.endObject();
+    }
+    out.endArray();
   }
 
   Result<ToolOutput> open(ToolContext& context) const {

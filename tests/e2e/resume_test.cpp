@@ -100,6 +100,20 @@ TEST(AskResume, ASessionKeepsItsImages) {
   EXPECT_THAT(model.request(1).body, HasSubstr("data:image/gif;base64,R0lGODlh"));
 }
 
+TEST(AskResume, NoTwoImagesShareANumber) {
+  ScriptedModel model({say("A dot."), call("vision", R"({"image_ids":[2],"focus":"all"})"),
+                       say(R"({"images":[{"image_id":2,"status":"ok","summary":"Wide"}]})"), say("Wide.")});
+  Tarv tarv;
+  tarv.useModel(model, Wire::responses,
+                {{"model_defaults", json::Object{{"supports_vision", false}}}, {"vision_model", "eyes"}});
+  tarv.workspace.write("dot.gif", std::string("GIF89a\1\0\1\0\0\0\0;", 14));
+  tarv.workspace.write("wide.gif", std::string("GIF89a\2\0\1\0\0\0\0;", 14));
+  tarv.run({"ask", "--image", "dot.gif", "what is it?"});
+  tarv.run({"ask", "--resume=last", "--image", "wide.gif", "and this?"});
+  EXPECT_THAT(model.request(1).body, HasSubstr("[Image #2]"));
+  EXPECT_THAT(model.request(2).body, HasSubstr("R0lGODlhAg"));  // two pixels wide
+}
+
 // What tarv says on standard error, started in this folder.
 std::string saidIn(const TestFolder& folder, const Tarv& tarv, std::vector<std::string> arguments) {
   process::RunOptions there;

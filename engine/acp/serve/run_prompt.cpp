@@ -39,16 +39,6 @@ std::string promptResult(const PromptOutcome& outcome) {
   return text;
 }
 
-std::uint64_t nextImageNumber(const AcpSession& session) {
-  std::uint64_t last = 0;
-  for (const ConversationFrame& frame : session.stored.history) {
-    const UserInput* input = inputOf(frame);
-    if (!input) continue;
-    for (const ImageEntry& image : input->images) last = std::max(last, image.id);
-  }
-  return last + 1;
-}
-
 RpcError imageRefusal(Error error) {
   switch (error) {
     case Error::InvalidPromptImage:
@@ -63,7 +53,7 @@ RpcError imageRefusal(Error error) {
 }
 
 std::expected<ParsedPrompt, RpcError> readPrompt(PromptContext& context, const json::Value& params) {
-  auto prompt = parsePrompt(params, nextImageNumber(context.session));
+  auto prompt = parsePrompt(params, nextImageNumber(context.session.stored.history));
   if (!prompt) return std::unexpected(imageRefusal(prompt.error()));
   const bool empty = text::isBlank(prompt->text) && prompt->images.empty();
   if (prompt->continueRecovery && !empty)
