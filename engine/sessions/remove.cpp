@@ -17,8 +17,10 @@ Result<> removeOne(SessionStore& store, const std::string& id) {
   return {};
 }
 
+}  // namespace
+
 // A fork whose first record is lost seems to have the subagents of its source, too: those stay.
-std::uint64_t removeAgents(SessionStore& store, const std::string& id, const LoadedLog& log) {
+std::uint64_t removeSubagents(SessionStore& store, const std::string& id, const LoadedLog& log) {
   const bool damaged = log.created.id.empty();
   std::uint64_t removed = 0;
   for (const ChildRecord& agent : log.state.children) {
@@ -27,19 +29,17 @@ std::uint64_t removeAgents(SessionStore& store, const std::string& id, const Loa
     const auto parent = saved ? saved->log.created.parent : std::nullopt;
     if (parent ? *parent != id : damaged) continue;
     if (!removeOne(store, agent.id)) continue;
-    removed += 1 + (known ? removeAgents(store, agent.id, saved->log) : 0);
+    removed += 1 + (known ? removeSubagents(store, agent.id, saved->log) : 0);
   }
   return removed;
 }
-
-}  // namespace
 
 Result<std::uint64_t> removeSession(SessionStore& store, const std::string& id) {
   if (!TRY(store.sessionFolder(id))) return fail(Error::NotFound);
   const auto saved = readSession(store, id);  // a log that can't be read is no reason to keep it
   if (saved && saved->log.created.child) return fail(Error::NotFound);
   TRY(removeOne(store, id));
-  return saved ? removeAgents(store, id, saved->log) : 0;
+  return saved ? removeSubagents(store, id, saved->log) : 0;
 }
 
 }  // namespace tarv::sessions

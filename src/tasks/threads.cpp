@@ -6,6 +6,8 @@
 #include "engine/base/system/clock.h"
 #include "engine/base/system/env.h"
 #include "engine/sessions/list.h"
+#include "engine/sessions/remove.h"
+#include "engine/sessions/saved_session.h"
 #include "src/store/db.h"
 #include "src/store/folios.h"
 #include "src/tasks/titles.h"
@@ -166,9 +168,11 @@ Outcome<> delete_session(const std::string& id) {
   if (const auto written = store.index().append(**root, entry); !written) return told(written.error());
   (void)db::forget_thread(id);
   folios::delete_folios(id);
+  const auto saved = sessions::readSession(store, id);
   const auto folder = store.sessionFolder(id);  // also says whether it is a session's name
   if (!folder || !*folder) return {};
   if (const auto gone = fs::deleteTree(**root, id); !gone) return told(gone.error());
+  if (saved) sessions::removeSubagents(store, id, saved->log);
   return {};
 }
 
