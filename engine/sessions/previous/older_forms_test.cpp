@@ -149,7 +149,7 @@ TEST_F(OlderFormsTest, ReadsALogThatWroteTheSessionAnew) {
   saveLog();
   const auto session = open();
   ASSERT_TRUE(session) << reason_;
-  EXPECT_THAT(story(*session), ElementsAre("All so far (0)", "two", "three"));
+  EXPECT_THAT(story(*session), ElementsAre("two", "All so far (0)", "three"));
   EXPECT_EQ(session->workspace, "/c");
   EXPECT_EQ(session->binding->model.model, "n");
 
@@ -176,6 +176,12 @@ TEST_F(OlderFormsTest, ReadsAWholeSessionInOneDocument) {
   EXPECT_EQ(inputOf(session->entries[1].frame)->images[0].id, 2u);
   EXPECT_EQ(session->language, "en");
   EXPECT_FALSE(session->binding);
+
+  old_.file("session.json",
+            fmt::format(R"({{"schema_version":2,"id":"s1","created_at_ms":5,"updated_at_ms":6,)"
+                        R"("conversation_language":"en","history_len":1,"history":[{}]}})",
+                        summary));
+  EXPECT_EQ(std::get<AnsweredTurn>(open()->entries.at(0).frame).assistant, "All so far");
 
   old_.file("session.json", R"({"schema_version":9,)" + document);
   EXPECT_FALSE(open());

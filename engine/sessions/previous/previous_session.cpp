@@ -49,6 +49,20 @@ Result<> readConversation(const fs::Folder& folder, PreviousSession& session, Pr
   return {};
 }
 
+// A session of today can't begin with a summary. Behind the first turn it says the same: that turn stays.
+void putTurnFirst(std::vector<PreviousEntry>& entries) {
+  const auto isTurn = [](const PreviousEntry& entry) { return inputOf(entry.frame) != nullptr; };
+  const auto turn = std::ranges::find_if(entries, isTurn);
+  if (turn != entries.end()) {
+    std::rotate(entries.begin(), turn, turn + 1);
+  } else if (!entries.empty()) {
+    std::string summary = std::get<CompactedSummary>(entries.back().frame).summary;
+    AnsweredTurn told{.user = {.text = "(Of this conversation only a summary was kept.)"},
+                      .assistant = std::move(summary)};
+    entries = {{.frame = std::move(told), .timeMs = entries.back().timeMs}};
+  }
+}
+
 }  // namespace
 
 bool isPreviousId(std::string_view id) {
@@ -88,6 +102,7 @@ Result<PreviousSession> openPreviousSession(const fs::Folder& previous, const st
   }
   if (session.permissionsDropped && opening == PreviousOpening::whole)
     return refuse("permissions can't be migrated (InvalidPermissionState)");
+  putTurnFirst(session.entries);
   restoreKeptFiles(*folder, session);
   return session;
 }

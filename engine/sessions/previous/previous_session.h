@@ -40,9 +40,8 @@ struct PreviousSession {
   std::optional<std::string> title;
   PermissionState permissions;
 
-  // Oldest first. What a compaction replaced is there, too: its summary follows those turns. A summary at the
-  // very beginning stands for turns that nobody has any more. Prompts have the bytes of their images, results
-  // their whole output.
+  // Oldest first, and the first is a turn. What a compaction replaced is there, too, as far as anybody has
+  // it: its summary follows those turns. Prompts have the bytes of their images, results their whole output.
   std::vector<PreviousEntry> entries;
   std::vector<UnavailableFile> unavailable;
 

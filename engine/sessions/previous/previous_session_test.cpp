@@ -4,6 +4,7 @@
 
 #include "engine/base/files/test_folder.h"
 #include "engine/sessions/previous/testing.h"
+#include "engine/sessions/session.h"
 
 namespace tarv::sessions {
 namespace {
@@ -85,6 +86,32 @@ TEST_F(PreviousSessionTest, TellsWhereTheHistoryGoesOnAfterACompaction) {
   old_.turn("four", "4").save();
   EXPECT_THAT(story(),
               ElementsAre("one", "two", "first (1/0/0)", "three", "second (1/1/1)", "third (1/0/0)", "four"));
+}
+
+// A session of today that is told the same goes on with the same history.
+TEST_F(PreviousSessionTest, SummariesCoverWhatTheyDidBefore) {
+  old_.turn("one", "1").user("two").assistant("a").call("c1", "make").result("c1", "done");  // 4 to 7
+  old_.event("context_checkpoint", R"({"covers_through_seq":3,"summary":"first"})");
+  old_.assistant("b").call("c2", "make").result("c2", "done").assistant("c").call("c3", "make");  // 9 to 13
+  old_.event("context_checkpoint", R"({"covers_through_seq":11,"summary":"second"})");
+  old_.result("c3", "done").endTurn().turn("three", "3").save();
+  const auto previous = open();
+  ASSERT_TRUE(previous) << reason_;
+
+  const auto store = std::make_shared<SessionStore>(home_.path());
+  auto session = Session::create(store, {.workspace = "/srv", .host = SessionHost::ask}, {}).value();
+  for (const PreviousEntry& entry : previous->entries) {
+    const auto* summary = std::get_if<CompactedSummary>(&entry.frame);
+    ASSERT_TRUE(summary ? session->compact(*summary, entry.keptFrom) : session->commitTurn(entry.frame));
+  }
+  const auto loaded = session->load();
+  ASSERT_TRUE(loaded);
+  ASSERT_EQ(loaded->history.size(), 3u);
+  EXPECT_EQ(std::get<CompactedSummary>(loaded->history[0]).summary, "second");
+  const TurnRecord& two = *recordOf(loaded->history[1]);
+  ASSERT_EQ(two.steps.size(), 1u);
+  EXPECT_EQ(two.steps[0].assistant, "c");
+  EXPECT_EQ(inputOf(loaded->history[2])->text, "three");
 }
 
 TEST_F(PreviousSessionTest, NamesTheFileAndLineAtFault) {
