@@ -96,6 +96,7 @@ struct ToolContext {
   std::function<void(OutputStream, std::string_view)> output;  // of a running command, as it comes
   std::function<void(std::string_view)> progress;              // a line that replaces the last one
   std::function<void(std::string_view)> notice;
+  std::function<void(std::uint64_t request)> mcpRequest;           // has gone to the tool's MCP server
   std::function<Result<ToolOutput>(const ToolCall&)> runHostTool;  // a tool that the desktop carries out
 
   // Variables by which a command reaches the session that runs it, for as long as somebody holds them; may be

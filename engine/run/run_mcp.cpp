@@ -173,6 +173,7 @@ Result<std::optional<ToolOutput>> RunMcp::run(std::string_view name, std::string
   options.watch.progress = [&](const mcp::Progress& progress) {
     if (context.progress) context.progress(progressLine(progress));
   };
+  options.watch.sent = context.mcpRequest;
   options.watch.cancel = context.control.cancel;
   if (questions_) {
     options.watch.ask = [&](const json::Value& params, const CancelToken& withdrawn) {

@@ -9,6 +9,7 @@ std::expected<WebSearchAnswer, WebSearchFailure> RunSearch::search(const WebSear
   ModelCallRequest request{
       .model = settings.model, .credential = settings.credential.credential, .attempts = 2};
   if (settings.providerStrict) request.options.upstreamProviders = settings.providerOrder;
+  request.observer = observer_;
   request.control = {std::chrono::steady_clock::now() + longest, cancel};
   return gateway::search(*base_.provider, query, std::move(request));
 }

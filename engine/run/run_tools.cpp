@@ -1,5 +1,6 @@
 #include "engine/run/run_tools.h"
 
+#include "engine/agent/turn/run_observer.h"
 #include "engine/base/files/paths.h"
 #include "engine/base/secrets/redact.h"
 #include "engine/base/system/env.h"
@@ -97,8 +98,10 @@ RunTools::RunTools(const Setup& setup)
            .advice = [this](const ToolCall& call) { return adviceOfHooks(call); },
            .review =
                [this](const ToolCall& call, const permissions::ReviewEvidence& action) {
-                 return reviewer_.review(call, action, cancelOf(call),
-                                         [this](std::string_view text) { tellWait(text); });
+                 const auto command = mcpCalls_->cancelOf(call.id);  // it may outlive the turn
+                 return reviewer_.review(
+                     call, action, command.value_or(cancelToken()),
+                     [this](std::string_view text) { tellWait(text); }, command ? nullptr : observer_.load());
                },
            .runningCommand = [this](std::string_view id) { return shellSessions_.commandOf(id); },
            .ask = [this](const ApprovalRequest& request,
@@ -182,6 +185,12 @@ std::optional<HookPermissionAnswer> RunTools::askHooks(const ToolCall& call, std
 void RunTools::useHooks(HookContext* hooks) {
   const std::lock_guard lock(hooksInUse_);
   hooks_ = hooks;
+}
+
+void RunTools::useObserver(RunObserver* observer) {
+  observer_ = observer;
+  vision_.useObserver(observer);
+  search_.useObserver(observer);
 }
 
 void RunTools::tellAttention(Attention why) const {
@@ -357,7 +366,22 @@ Result<ToolRunResult> RunTools::execute(const ToolCall& allowed, const ToolPermi
       return ask(questions);
     };
   }
+  RunObserver* const observer = observer_;
+  const auto remote = observer ? mcp_->known(call.name) : std::nullopt;
+  std::uint64_t operation = 0;
+  if (remote) {
+    const McpServerConfig& server = remote->server->config();
+    operation = observer->serverAsked(call.id, server.name, remote->tool.name,
+                                      server.transport == McpTransport::stdio ? "stdio" : "http");
+    context.mcpRequest = [&](std::uint64_t request) { observer->requestSent(operation, request); };
+  }
   auto result = tools::dispatchCall(context, call, {.approved = permit.change});
+  if (remote) {
+    const bool done = result && !result->output.failed;
+    observer->serverAnswered(operation, permit.cancel.cancelled() ? "cancelled"
+                                        : done                    ? "success"
+                                                                  : "failure");
+  }
   if (result) reviewer_.sawResult(call, result->output.text);
   return result;
 }

@@ -25,6 +25,7 @@ class HookContext;
 class McpCalls;
 class McpQuestions;
 class RunMcp;
+class RunObserver;
 
 // Those of any run, to tell of its calls.
 std::vector<ToolDef> allBuiltInTools();
@@ -65,6 +66,8 @@ class RunTools : public TurnTools {
   void useMonitors(MonitorRegistry* monitors) { context_.monitors = monitors; }
   // While a turn runs; null: there are none.
   void useHooks(HookContext* hooks);
+  // Likewise; null: nobody watches.
+  void useObserver(RunObserver* observer);
   std::string agentName() const { return std::string(context_.agentName); }
   // Whether this run's agent may itself make a call that a subagent has asked for. May ask the user.
   Result<PermissionDecision> decideForChild(const ToolCall& call, const ApprovalRequest& request) {
@@ -148,8 +151,9 @@ class RunTools : public TurnTools {
   WebFetchStore webFetches_;
   mutable std::shared_mutex hooksInUse_;  // a command may outlive the turn that it asks the hooks of
   HookContext* hooks_ = nullptr;
-  bool numbered_ = false;  // its ids go on behind the conversation's
-  ToolContext context_;    // what all calls have in common
+  std::atomic<RunObserver*> observer_ = nullptr;  // subagents ask this agent between its turns, too
+  bool numbered_ = false;                         // its ids go on behind the conversation's
+  ToolContext context_;                           // what all calls have in common
 };
 
 }  // namespace tarv

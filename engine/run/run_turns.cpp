@@ -177,6 +177,16 @@ class RunMonitors {
   MonitorRegistry monitors_;
 };
 
+// Has the turn's tools tell whoever watches it.
+class WatchedTools {
+ public:
+  explicit WatchedTools(const PromptRun& run) : tools_(run.tools) { tools_.useObserver(run.observer); }
+  ~WatchedTools() { tools_.useObserver(nullptr); }
+
+ private:
+  RunTools& tools_;
+};
+
 }  // namespace
 
 TurnResult runTurn(const PromptRun& run, TurnFacts& facts, TurnRequest request) {
@@ -184,6 +194,7 @@ TurnResult runTurn(const PromptRun& run, TurnFacts& facts, TurnRequest request) 
   const bool resumes = request.resume;
   Recorder recorder(run);
   const TurnHooks hooks(run, request.id);
+  const WatchedTools watched(run);
   TurnHost host{run.view, run.tools, recorder, facts, run.takeSteering, hooks.get(), run.observer};
   const TurnOptions options = optionsFor(run, request.prompt);
   request.history = run.history;

@@ -31,6 +31,7 @@ void RunVision::beginTurn(std::span<const ConversationFrame> history, const User
 ModelCallOutcome RunVision::ask(ModelCallRequest request) {
   const LoadedSettings& settings = base_.settings;
   request.model = {base_.provider->provider(), model_};
+  request.observer = observer_;
   request.credential = settings.credential.credential;
   if (settings.model.provider.kind == ProviderKind::gateway) {
     request.options.upstreamProviders = settings.providerOrder;

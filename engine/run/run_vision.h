@@ -12,6 +12,7 @@ class RunVision final : public VisionService {
   explicit RunVision(const RunBase& base) : base_(base) {}  // lent
 
   void beginTurn(std::span<const ConversationFrame> history, const UserInput& prompt);
+  void useObserver(ModelCallObserver* observer) { observer_ = observer; }
   // False where neither the provider nor the settings have such a model.
   bool available() const { return !model_.empty(); }
 
@@ -20,6 +21,7 @@ class RunVision final : public VisionService {
 
  private:
   const RunBase& base_;
+  ModelCallObserver* observer_ = nullptr;
   std::string model_;
   std::vector<ImageEntry> images_;
 };

@@ -69,7 +69,8 @@ std::string SafetyReviewer::requestsOf(std::span<const ConversationFrame> histor
 
 Result<ReviewVerdict> SafetyReviewer::review(const ToolCall& call, const permissions::ReviewEvidence& action,
                                              const CancelToken& cancel,
-                                             const std::function<void(std::string_view)>& waiting) const {
+                                             const std::function<void(std::string_view)>& waiting,
+                                             ModelCallObserver* observer) const {
   const auto [reviewer, requests] = turn();
   if (!reviewer || !base_.provider) return unavailable(ReviewFailure::transportUnconfigured);
   const LoadedSettings& settings = base_.settings;
@@ -77,6 +78,7 @@ Result<ReviewVerdict> SafetyReviewer::review(const ToolCall& call, const permiss
   const ModelRef model{base_.provider->provider(), *reviewer};
   const auto ask = [&](ModelCallRequest request) {
     request.model = model;
+    request.observer = observer;
     request.credential = settings.credential.credential;
     request.options.supportedEfforts = base_.provider->capabilities(model.model).efforts;
     request.options.effort = model::leastEffort(request.options.supportedEfforts);

@@ -25,7 +25,8 @@ class SafetyReviewer {
   // `waiting` hears why the review takes long. Error: Cancelled.
   Result<ReviewVerdict> review(const ToolCall& call, const permissions::ReviewEvidence& action,
                                const CancelToken& cancel,
-                               const std::function<void(std::string_view)>& waiting) const;
+                               const std::function<void(std::string_view)>& waiting,
+                               ModelCallObserver* observer = nullptr) const;
 
  private:
   struct Turn {

@@ -4,9 +4,11 @@
 
 #include "engine/base/files/copy_folder.h"
 #include "engine/base/files/home.h"
+#include "engine/base/files/paths.h"
 #include "engine/base/system/clock.h"
 #include "engine/base/system/env.h"
 #include "engine/base/text/text.h"
+#include "engine/skills/discovery.h"
 #include "src/ui/unicode.h"
 
 namespace tarv {
@@ -42,6 +44,16 @@ std::vector<InstalledSkill> list_skills() {
   }
   std::ranges::stable_sort(skills, {}, &InstalledSkill::name);
   return skills;
+}
+
+std::vector<InstalledSkill> skills_in(const std::string& folder) {
+  std::vector<InstalledSkill> out;
+  const std::string workspace = fs::realPathOfFolder(folder).value_or("/");
+  for (skills::SkillEntry& found : skills::discover({.workspace = workspace}).entries) {
+    if (std::ranges::find(out, found.name, &InstalledSkill::name) == out.end())
+      out.push_back({std::move(found.name), std::move(found.description), std::move(found.path)});
+  }
+  return out;
 }
 
 Outcome<std::string> import_skill_folder(std::string_view source) {

@@ -14,6 +14,8 @@ struct InstalledSkill {
 namespace user_skills {
 
 std::vector<InstalledSkill> list_skills();  // by name
+// All that the agent has in this folder: the project's first, then those of mods and of the user.
+std::vector<InstalledSkill> skills_in(const std::string& folder);
 // Copies a folder there; answers the skill's name.
 Outcome<std::string> import_skill_folder(std::string_view source);
 

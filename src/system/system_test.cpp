@@ -72,6 +72,16 @@ TEST_F(System, ImportsSkillsWholeOrNotAtAll) {
   const std::string path = folder_.path("home/skills/review");
   EXPECT_EQ(user_skills::list_skills(), std::vector{(InstalledSkill{"Review", "Looks at code", path})});
   EXPECT_EQ(fs::statPath(fs::here, path + "/docs/run.sh")->mode & 0100, 0100u);
+
+  // In a project, its own come first.
+  ASSERT_TRUE(fs::makePathRecursive(folder_.path("work/.tarv/skills/deploy")));
+  folder_.write("work/.tarv/skills/deploy/SKILL.md", "---\nname: deploy\n---\n");
+  std::vector<std::string> names;
+  for (const InstalledSkill& skill : user_skills::skills_in(folder_.path("work")))
+    names.push_back(skill.name);
+  EXPECT_THAT(names, testing::IsSupersetOf({"deploy", "Review"}));
+  EXPECT_EQ(names.front(), "deploy");
+
   ASSERT_TRUE(move_to_trash(path));
   EXPECT_TRUE(user_skills::list_skills().empty());
 }

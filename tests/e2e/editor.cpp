@@ -98,8 +98,9 @@ json::Value Editor::answer(std::int64_t id) {
 
 const std::string& Editor::open() {
   ask("initialize", fmt::format(R"({{"protocolVersion":1,"clientCapabilities":{}}})", capabilities));
-  const json::Value opened = ask("session/new", fmt::format(R"({{"cwd":{},"mcpServers":{}}})",
-                                                            jsonText(tarv_.workspace.path()), mcpServers));
+  const json::Value opened = ask(
+      "session/new",
+      fmt::format(R"({{"cwd":{},"mcpServers":{}{}}})", jsonText(tarv_.workspace.path()), mcpServers, wishes));
   const json::Value* result = opened.find("result");
   EXPECT_NE(result, nullptr) << json::toText(opened);
   if (result) session = text(*result, "sessionId");

@@ -40,6 +40,7 @@ class Editor {
 
   std::string capabilities = "{}";  // what the client says of itself, for open()
   std::string mcpServers = "[]";    // that it brings, likewise
+  std::string wishes;               // more of the session: R"(,"hooks":{})"
   std::string session;
   std::vector<json::Value> updates;
   // The answer to a request for permission: an option's id. "": none is given yet.

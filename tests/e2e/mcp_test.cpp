@@ -9,6 +9,7 @@ namespace tarv::test::e2e {
 namespace {
 
 using testing::AllOf;
+using testing::ContainsRegex;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -113,9 +114,10 @@ TEST(Mcp, AnEditorBringsServersAndAnswersTheirQuestions) {
   client.mcpServers = fmt::format(
       R"([{{"name":"mine","command":"{}","args":["older"],"env":[],"_meta":{{"tarv":{{"alwaysLoaded":true}}}}}}])",
       serverProgram());
+  client.wishes = R"(,"hooks":{"captureContent":true})";
   client.open();
   const std::int64_t prompt = client.request("session/prompt", client.prompt("Ask me my name."));
-  std::string question;
+  std::string question, events;
   int questions = 0;
   for (;;) {
     const json::Value message = client.next();
@@ -130,12 +132,21 @@ TEST(Mcp, AnEditorBringsServersAndAnswersTheirQuestions) {
                       json::toText(*id), name));
     } else if (!message.find("method") && id && id->integer() == prompt) {
       break;
+    } else if (text(message, "method") == "libtarv/hook") {
+      const json::Value& event = *message.find("params");
+      events += text(event, "type") + json::toText(*event.find("data")) + '\n';
     }
   }
   EXPECT_THAT(question, HasSubstr("Which name?"));
   EXPECT_EQ(questions, 2);
   EXPECT_THAT(model.request(0).body, HasSubstr("mcp_mine_ask"));
   EXPECT_THAT(model.request(1).toolResult(), HasSubstr("Ada"));
+  // A client that watches hears of the server's part, too.
+  EXPECT_THAT(events, AllOf(HasSubstr(R"("server":"mine","tool":"ask","transport":"stdio")"),
+                            ContainsRegex(R"(mcp.request.*"requestIdKind":"jsonrpc")"),
+                            ContainsRegex(R"(wait.start.*"kind":"mcp_form".*"schemaJson":"\{.*name)"),
+                            ContainsRegex(R"(wait.end.*"outcome":"accepted".*Ada)"),
+                            ContainsRegex(R"(mcp.end.*"status":"success")")));
   EXPECT_EQ(client.end(), 0);
 }
 

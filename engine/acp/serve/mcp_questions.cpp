@@ -11,6 +11,30 @@ constexpr int mostTries = 3;  // until the answers fit the form
 }  // namespace
 
 Result<std::string> ClientQuestions::ask(const McpQuestion& question, const CancelToken& cancel) {
+  const std::shared_ptr<EventStream> events = events_;
+  if (!events) return askUser(question, cancel);
+  const json::Value* schema = question.params.find("requestedSchema");
+  const std::uint64_t wait =
+      events->waitStarted({.kind = question.isAddress ? "mcp_url" : "mcp_form",
+                           .callId = question.toolCallId,
+                           .prompt = question.message,
+                           .server = question.server,
+                           .schemaJson = schema ? std::optional(json::toText(*schema)) : std::nullopt});
+  auto answer = askUser(question, cancel);
+  const json::Value given = answer ? json::parse(*answer).value_or(json::Value()) : json::Value();
+  const std::string_view action = json::textMember(given, "action");
+  const json::Value* content = given.find("content");
+  const bool cancelled = action == "cancel" || (!answer && answer.error() == Error::Cancelled);
+  events->waitEnded(wait,
+                    action == "accept"    ? "accepted"
+                    : action == "decline" ? "denied"
+                    : cancelled           ? "cancelled"
+                                          : "failed",
+                    content ? std::vector{json::toText(*content)} : std::vector<std::string>());
+  return answer;
+}
+
+Result<std::string> ClientQuestions::askUser(const McpQuestion& question, const CancelToken& cancel) {
   using Mode = Elicitation::Mode;
   if (!question.isAddress) TRY(mcp_elicit::readForm(*question.params.find("requestedSchema")));
   const Elicitation asked{.mode = question.isAddress ? Mode::url : Mode::form,

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "engine/acp/elicitation.h"
+#include "engine/acp/updates/event_stream.h"
 #include "engine/mcp/questions.h"
 
 namespace tarv {
@@ -9,6 +10,9 @@ namespace tarv {
 class ClientQuestions final : public McpQuestions {
  public:
   explicit ClientQuestions(AcpServer& server) : server_(server), elicitations_(server) {}
+
+  // While a prompt runs: where the client hears of each question; null: nowhere.
+  void tell(std::shared_ptr<EventStream> events) { events_ = std::move(events); }
 
   bool takesForms() const override { return server_.client.formElicitation; }
   bool takesAddresses() const override { return server_.client.urlElicitation; }
@@ -19,8 +23,11 @@ class ClientQuestions final : public McpQuestions {
   void endCall(std::string_view toolCallId) override { elicitations_.endCall(toolCallId); }
 
  private:
+  Result<std::string> askUser(const McpQuestion& question, const CancelToken& cancel);
+
   AcpServer& server_;
   Elicitations elicitations_;
+  std::atomic<std::shared_ptr<EventStream>> events_;
 };
 
 }  // namespace tarv

@@ -25,10 +25,10 @@ std::expected<void, RpcError> resumeCutOff(AcpSession& session, TurnRequest& fir
 }
 
 // Null where the client has not asked for it.
-std::unique_ptr<EventStream> streamOf(PromptContext& context, const std::string& turnId) {
+std::shared_ptr<EventStream> streamOf(PromptContext& context, const std::string& turnId) {
   const AcpSession& session = context.session;
   if (session.streams == EventStreaming::off) return nullptr;
-  return std::make_unique<EventStream>(
+  return std::make_shared<EventStream>(
       context.server.output, EventStream::Run{.sessionId = session.id(),
                                               .rootSessionId = session.id(),
                                               .turnId = turnId,
@@ -102,13 +102,14 @@ std::expected<PromptOutcome, RpcError> runTurns(PromptContext& context, ParsedPr
   AcpSession& session = context.session;
   SessionTools& tools = toolsOf(context.server, session);
   TurnUpdates updates(context, tools.all());
-  const std::unique_ptr<EventStream> events = streamOf(context, prompt.turnId);
-  const SessionTools::Prompt running(tools, context, updates, events.get());
+  const std::shared_ptr<EventStream> events = streamOf(context, prompt.turnId);
+  const SessionTools::Prompt running(tools, context, updates, events);
   AgentRuntime runtime(context.cancel);
 
   TurnRequest first{.signals = nullptr, .restarted = std::exchange(session.restarted, false)};
   if (prompt.continueRecovery) TRY(resumeCutOff(session, first));
-  startTitle(context, prompt.text);
+  if (events) events->turnStarted(first.resume, prompt.text);
+  startTitle(context, prompt.text, events.get());
   first.prompt = {.text = std::move(prompt.text),
                   .images = std::move(prompt.images),
                   .workId = std::move(prompt.inputId)};
@@ -116,7 +117,6 @@ std::expected<PromptOutcome, RpcError> runTurns(PromptContext& context, ParsedPr
   PromptRun run = runOf(context, tools, updates);
   run.takeSteering = [&](SteeringBoundary boundary) { return updates.takeSteering(boundary); };
   run.observer = events.get();
-  if (events) events->turnStarted(first.resume, first.prompt.text);
   const TurnResult turn = answerPrompt(run, runtime, std::move(first));
   if (events) events->turnEnded(turn);
 
@@ -137,7 +137,7 @@ PromptOutcome runCompact(PromptContext& context) {
   if (session.stored.history.empty()) return {.error = compactRefusal(Error::NothingToCompact)};
   SessionTools& tools = toolsOf(context.server, session);
   TurnUpdates updates(context, tools.all());
-  const std::unique_ptr<EventStream> events = streamOf(context, "");
+  const std::shared_ptr<EventStream> events = streamOf(context, "");
   PromptRun run = runOf(context, tools, updates);
   run.observer = events.get();
   if (events) events->turnStarted(false, "/compact");

@@ -11,9 +11,9 @@ namespace {
 
 constexpr auto longestWaitForPrompt = std::chrono::minutes(2);
 
-McpQuestions* questionsOf(AcpServer& server, AcpSession& session) {
+ClientQuestions* questionsOf(AcpServer& server, AcpSession& session) {
   if (!session.mcpQuestions) session.mcpQuestions = std::make_unique<ClientQuestions>(server);
-  return session.mcpQuestions.get();
+  return static_cast<ClientQuestions*>(session.mcpQuestions.get());  // nobody else makes them
 }
 
 }  // namespace
@@ -29,17 +29,19 @@ SessionTools::SessionTools(AcpServer& server, AcpSession& session)
       session_(session) {}
 
 SessionTools::Prompt::Prompt(SessionTools& tools, const PromptContext& context, TurnUpdates& updates,
-                             EventStream* events)
+                             std::shared_ptr<EventStream> events)
     : tools_(tools) {
+  questionsOf(tools.server_, tools.session_)->tell(events);
   const std::lock_guard lock(tools_.mutex_);
   tools_.updates_ = &updates;
-  tools_.events_ = events;
+  tools_.events_ = std::move(events);
   tools_.cancel_ = context.cancel;
   tools_.promptBegan_.notify_all();
 }
 
 // What a command still asks is asked again during the next prompt.
 SessionTools::Prompt::~Prompt() {
+  questionsOf(tools_.server_, tools_.session_)->tell(nullptr);
   const std::lock_guard lock(tools_.mutex_);
   for (CancelSource* question : std::exchange(tools_.questions_, {})) question->cancel();
   tools_.updates_ = nullptr;
@@ -70,7 +72,7 @@ Result<ApprovalDecision> SessionTools::ask(const ApprovalRequest& request, const
   for (;;) {
     const auto end = std::chrono::steady_clock::now() + longestWaitForPrompt;
     CancelSource question(cancel);
-    EventStream* events = nullptr;
+    std::shared_ptr<EventStream> events;
     std::uint64_t wait = 0;
     {
       std::unique_lock lock(mutex_);
@@ -138,14 +140,7 @@ void SessionTools::follow(ToolContext& context) {
 }
 
 Result<ToolRunResult> SessionTools::execute(const ToolCall& call, const ToolPermit& permit) {
-  const auto server = events_ ? mcp()->known(call.name) : std::nullopt;
-  const std::uint64_t operation =
-      server ? events_->serverAsked(call.id, server->server->config().name, server->tool.name) : 0;
   auto result = RunTools::execute(call, permit);
-  if (server)
-    events_->serverAnswered(operation, permit.cancel.cancelled()          ? "cancelled"
-                                       : result && !result->output.failed ? "success"
-                                                                          : "failure");
   if (result) updates_->calls().onResult(call, *result);
   return result;
 }

@@ -21,7 +21,8 @@ class SessionTools final : public RunTools {
   class Prompt {
    public:
     // `events`: where the client hears of each step; null: nowhere.
-    Prompt(SessionTools& tools, const PromptContext& context, TurnUpdates& updates, EventStream* events);
+    Prompt(SessionTools& tools, const PromptContext& context, TurnUpdates& updates,
+           std::shared_ptr<EventStream> events);
     ~Prompt();
     Prompt(const Prompt&) = delete;
 
@@ -46,9 +47,9 @@ class SessionTools final : public RunTools {
 
   mutable std::mutex mutex_;  // guards the rest, but for calls of the prompt itself
   std::condition_variable promptBegan_;
-  TurnUpdates* updates_ = nullptr;  // of the running prompt
-  EventStream* events_ = nullptr;   // likewise; null: the client wants none
-  CancelToken cancel_;              // likewise
+  TurnUpdates* updates_ = nullptr;       // of the running prompt
+  std::shared_ptr<EventStream> events_;  // likewise; null: the client wants none
+  CancelToken cancel_;                   // likewise
   std::set<CancelSource*> questions_;
 };
 

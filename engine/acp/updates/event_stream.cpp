@@ -167,22 +167,27 @@ std::unique_ptr<RunObserver> EventStream::forSubagent(std::string sessionId, std
 }
 
 std::uint64_t EventStream::serverAsked(std::string_view callId, std::string_view server,
-                                       std::string_view tool) {
+                                       std::string_view tool, std::string_view transport) {
   const std::uint64_t id = ++operations_;
   send("mcp.start", [&](EventData& data) {
     data.out.member("operationId", id)
         .textOrNull("callId", callId)
         .member("server", server)
         .member("tool", tool)
-        .key("transport")
-        .null();
+        .member("transport", transport);
   });
   return id;
 }
 
-void EventStream::serverAnswered(std::uint64_t id, std::string_view status) {
+void EventStream::requestSent(std::uint64_t operation, std::uint64_t request) {
+  send("mcp.request", [&](EventData& data) {
+    data.out.member("operationId", operation).member("requestId", request).member("requestIdKind", "jsonrpc");
+  });
+}
+
+void EventStream::serverAnswered(std::uint64_t operation, std::string_view status) {
   send("mcp.end", [&](EventData& data) {
-    data.out.member("operationId", id).member("status", status).key("error").null();
+    data.out.member("operationId", operation).member("status", status).key("error").null();
   });
 }
 
@@ -194,10 +199,9 @@ std::uint64_t EventStream::waitStarted(const Wait& wait) {
         .textOrNull("callId", wait.callId)
         .key("externalId")
         .null()
-        .key("server")
-        .null();
+        .textOrNull("server", wait.server);
     data.content("prompt", wait.prompt);
-    data.content("schemaJson", std::nullopt);
+    data.content("schemaJson", wait.schemaJson);
     data.out.member("questionCount", std::uint64_t{wait.questions.size()});
     if (!data.captures()) return;
     data.out.key("questions").beginArray();

@@ -30,19 +30,21 @@ class EventStream final : public RunObserver {
   void toolStarted(const ToolCall& call) override;
   void toolEnded(const ToolCall& call, const ToolRunResult& run, bool cancelled) override;
   void resultGiven(const ToolCall& call, const ToolResult& result) override;
+  std::uint64_t serverAsked(std::string_view callId, std::string_view server, std::string_view tool,
+                            std::string_view transport) override;
+  void requestSent(std::uint64_t operation, std::uint64_t request) override;
+  void serverAnswered(std::uint64_t operation, std::string_view status) override;
   void delegated(const Delegation& work) override;
   std::unique_ptr<RunObserver> forSubagent(std::string sessionId, std::string workId) override;
 
-  // Around a call of an MCP server's tool. The answer names the operation.
-  std::uint64_t serverAsked(std::string_view callId, std::string_view server, std::string_view tool);
-  void serverAnswered(std::uint64_t id, std::string_view status);
-
   // While the user is asked something.
   struct Wait {
-    std::string_view kind;  // "approval", "question"
+    std::string_view kind;  // "approval", "question", "mcp_form", "mcp_url"
     std::string_view callId;
     std::string_view prompt;
     std::span<const AskQuestion> questions = {};
+    std::string_view server = {};                // an MCP server's question
+    std::optional<std::string> schemaJson = {};  // of its form
   };
   std::uint64_t waitStarted(const Wait& wait);
   // "accepted", "denied", "cancelled", "failed"

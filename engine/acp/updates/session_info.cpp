@@ -51,7 +51,7 @@ titles::Request titleRequest(const PromptContext& context, std::string model, st
   return request;
 }
 
-void startTitle(PromptContext& context, std::string_view prompt) {
+void startTitle(PromptContext& context, std::string_view prompt, ModelCallObserver* observer) {
   AcpSession& session = context.session;
   const sessions::SessionInfo info = session.store->info();
   const auto source = titles::sourceText(prompt);
@@ -62,10 +62,11 @@ void startTitle(PromptContext& context, std::string_view prompt) {
   std::string model = titleModel(session);
   if (model.empty()) return;
   const auto byPrompt = sessions::displayTitle({.text = std::string(prompt)});
+  titles::Request request = titleRequest(context, std::move(model), std::string(*source));
+  request.observer = observer;
   session.titleAsked = true;
-  session.pendingTitle.reset(
-      new PendingTitle{info.title.value_or(byPrompt ? byPrompt->title : ""),
-                       titles::Task(titleRequest(context, std::move(model), std::string(*source)))});
+  session.pendingTitle.reset(new PendingTitle{info.title.value_or(byPrompt ? byPrompt->title : ""),
+                                              titles::Task(std::move(request))});
 }
 
 void takeReadyTitle(AcpServer& server) {

@@ -12,7 +12,8 @@ std::string titleModel(const AcpSession& session);
 titles::Request titleRequest(const PromptContext& context, std::string model, std::string source);
 
 // Before a prompt's first turn: has a model name a young session while the turn runs.
-void startTitle(PromptContext& context, std::string_view prompt);
+// `observer` sees its call; may be null.
+void startTitle(PromptContext& context, std::string_view prompt, ModelCallObserver* observer);
 // Keeps its title and tells the client, if it is there by now.
 void takeReadyTitle(AcpServer& server);
 

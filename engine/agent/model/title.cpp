@@ -47,7 +47,8 @@ ModelCallOutcome ask(const Request& request, const std::optional<Credential>& cr
                         .purpose = CallPurpose::title,
                         .credential = credential,
                         .hostManaged = credential && credential->kind == CredentialKind::hostManaged,
-                        .control = {deadline, request.cancel}};
+                        .control = {deadline, request.cancel},
+                        .observer = request.observer};
   call.instructions = {
       {.role = Role::system, .text = std::string(request.recent ? recentMessages : firstPrompt)}};
   call.messages.push_back({.role = Role::user, .text = request.source});

@@ -31,6 +31,7 @@ struct Request {
   // Another secret of the same account, after the provider has refused this one. May be empty.
   std::function<std::optional<Credential>()> renewCredential;
   CancelToken cancel;
+  ModelCallObserver* observer = nullptr;  // null: nobody watches
 };
 
 // What of a prompt says what it is about: without the blocks that editors put in front, at most 2048 bytes.

@@ -26,6 +26,13 @@ class RunObserver : public ModelCallObserver {
   virtual void toolEnded(const ToolCall& call, const ToolRunResult& run, bool cancelled) = 0;
   virtual void resultGiven(const ToolCall& call, const ToolResult& result) = 0;
 
+  // Around a call of an MCP server's tool. The answer names the operation; it may take several requests.
+  virtual std::uint64_t serverAsked(std::string_view callId, std::string_view server, std::string_view tool,
+                                    std::string_view transport) = 0;
+  virtual void requestSent(std::uint64_t operation, std::uint64_t request) = 0;
+  // "success", "failure", "cancelled"
+  virtual void serverAnswered(std::uint64_t operation, std::string_view status) = 0;
+
   virtual void delegated(const Delegation& work) = 0;
   // For one piece of a subagent's work.
   virtual std::unique_ptr<RunObserver> forSubagent(std::string sessionId, std::string workId) = 0;

@@ -68,6 +68,8 @@ CallEnd Connection::request(std::string_view method, std::string_view members, c
   if (!sent) {
     std::lock_guard lock(mutex_);
     pending_[id].loss = Loss{.reason = "it takes no more requests", .sent = false};
+  } else if (watch.sent) {
+    watch.sent(id);
   }
   return await(id, watch, cancel);
 }

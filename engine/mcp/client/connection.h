@@ -25,6 +25,7 @@ struct Progress {
 
 // What follows a call while it runs, on the thread that waits for it.
 struct CallWatch {
+  std::function<void(std::uint64_t request)> sent;  // by its number on the connection; may be empty
   std::function<void(const Progress&)> progress;
   // The server asks the user: `params` are those of elicitation/create, the answer is its result as JSON
   // text,

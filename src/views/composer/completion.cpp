@@ -110,12 +110,13 @@ std::vector<Completion> completions(const TarvApp& app, ui::Window& window) {
   const auto& [kind, query] = *app.composer.trigger;
   if (kind == ComposerTrigger::Kind::command) return best(commands(app), query, 2);
   std::vector<Completion> out;
+  const std::string& folder = app.work.active_folder();
   if (kind == ComposerTrigger::Kind::skill) {
-    for (const InstalledSkill& skill : read_once<InstalledSkill>(window, "skills", user_skills::list_skills))
+    const auto list = [folder] { return user_skills::skills_in(folder); };
+    for (const InstalledSkill& skill : read_once<InstalledSkill>(window, "skills-" + folder, list))
       out.push_back({Kind::skill, skill.name, skill.description});
     return best(std::move(out), query, 1);
   }
-  const std::string& folder = app.work.active_folder();
   const auto list = [folder] { return project::list_files(folder); };
   const std::vector<std::string> files = read_once<std::string>(window, "files-" + folder, list);
   for (const std::string& path : project::matching_files(files, query)) {
