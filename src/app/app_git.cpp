@@ -45,10 +45,13 @@ void TarvApp::sync_project_state(Cx& cx) {
     };
     if (known) co_await ui::wait_ms(app, settle_ms);
     if (!is_latest()) co_return;
-    const auto look = [folder] { return project::project_git_state(folder); };
-    project::ProjectGitState state = co_await ui::run_in_background(app, look);
+    const auto look = [folder] {
+      return std::pair(project::project_git_state(folder), preview::find_index_html(folder));
+    };
+    auto [state, page] = co_await ui::run_in_background(app, look);
     if (!is_latest()) co_return;
     weak.update(app, [&](TarvApp& self, Cx& cx) {
+      self.project.page = std::move(page);
       self.project.changes = std::move(state.files);
       self.project.branches = std::move(state.branches);
       self.project.suggestions = std::move(state.suggestions);

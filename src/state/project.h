@@ -14,6 +14,7 @@ struct ProjectState {
     branches.clear();
     suggestions.clear();
     branch = branch_error = commit_status = std::nullopt;
+    page.clear();
   }
 
   std::string folder;            // whose state this is
@@ -22,6 +23,7 @@ struct ProjectState {
   std::vector<std::string> branches;
   std::vector<project::TaskSuggestion> suggestions;  // for an empty chat
   std::optional<std::string> branch;
+  std::string page;  // of the site that lies in the folder, as an address; empty when there is none
   std::optional<std::string> branch_error, commit_status;  // below the two forms
   ui::Entity<ui::TextInput> branch_input, commit_input;
 };

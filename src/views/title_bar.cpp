@@ -4,12 +4,14 @@
 #include "src/text/i18n.h"
 #include "src/ui/widgets.h"
 #include "src/views/overlays/overlays.h"
+#include "src/views/panel/panel.h"
 #include "src/views/sidebar/sidebar.h"
 
 namespace tarv::views {
 
 using namespace ui;
 using app::TarvApp;
+using i18n::tr;
 using Cx = TarvApp::Cx;
 
 namespace {
@@ -31,7 +33,7 @@ Element window_button(const char* name, void (PlatformWindow::*action)(), Cx& cx
 
 std::string title_of(const app::TaskState& task) {
   const std::string title = task.title.value_or("");
-  return threads::is_placeholder_title(title) ? i18n::tr("New task") : title;
+  return threads::is_placeholder_title(title) ? tr("New task") : title;
 }
 
 Element open_task(const TarvApp& app, const app::TaskState& task, Cx& cx) {
@@ -57,13 +59,12 @@ Element open_task(const TarvApp& app, const app::TaskState& task, Cx& cx) {
   return entrance("hdr-" + title, out, 4);
 }
 
-// How many files of the folder have changed: opens them in the panel.
-std::optional<Element> changes_button(const TarvApp& app, Cx& cx) {
-  const std::size_t count = app.project.folder == app.work.active_folder() ? app.project.changes.size() : 0;
-  if (count == 0 || app.window.has_page()) return std::nullopt;
+// Opens one of the panel's tabs.
+Element tab_button(const char* id, const char* icon_name, app::PanelTab::Kind tab, const TarvApp& app,
+                   Cx& cx) {
   const Theme& theme = theme_of(cx);
-  const bool shows = app.panel.open && app.panel.tab.kind == app::PanelTab::Kind::review;
-  return Box("tb-changes")
+  const bool shows = app.panel.open && app.panel.tab.kind == tab;
+  return Box(id)
       .row()
       .height(28)
       .fixed()
@@ -75,14 +76,21 @@ std::optional<Element> changes_button(const TarvApp& app, Cx& cx) {
       .font_size(12.5F)
       .color(shows ? theme.text : theme.text_4)
       .hover_style({.fill = theme.overlay_1, .color = theme.text})
-      .on_click(cx.listener([](TarvApp& app, Cx& cx) { app.open_right_panel_tab({}, cx); }))
-      .child(icon("file-edit", 15.5F, theme.text_4))
-      .child(std::to_string(count));
+      .on_click(cx.listener([tab](TarvApp& app, Cx& cx) { app.open_right_panel_tab({tab}, cx); }))
+      .child(icon(icon_name, 15.5F, theme.text_4));
+}
+
+Element changes_button(const ChangeCounts& changes, const TarvApp& app, Cx& cx) {
+  Element out = tab_button("tb-changes", "file-edit", app::PanelTab::Kind::review, app, cx);
+  out.child(std::to_string(changes.files));
+  if (changes.added + changes.removed > 0)
+    out.child(line_counts(changes.added, changes.removed, theme_of(cx)).font_size(11.5F));
+  return out;
 }
 
 }  // namespace
 
-Element title_bar(const TarvApp& app, Cx& cx) {
+Element title_bar(TarvApp& app, Cx& cx) {
   Element out = window_drag_region("title-bar").height(52).fixed().padding_x(12).gap(2);
   if (!app.sidebar.shown) {
     out.child(icon_button("expand", "sidebar", 18, cx).on_click(cx.listener(toggle_sidebar)))
@@ -100,7 +108,13 @@ Element title_bar(const TarvApp& app, Cx& cx) {
   } else {
     out.child(Box().fill_rest());
   }
-  if (auto changes = changes_button(app, cx)) out.child(*changes);
+  if (!app.window.has_page()) {
+    if (!preview_page(app).empty())
+      out.child(
+          tab_button("tb-preview", "globe", app::PanelTab::Kind::browser, app, cx).child(tr("Browser")));
+    if (const ChangeCounts changes = count_changes(app); changes.files > 0)
+      out.child(changes_button(changes, app, cx));
+  }
   if (!app.window.settings_open)
     out.child(icon_button("tb-panel", "panel", 19, cx).on_click(cx.listener(&TarvApp::toggle_right_panel)));
   if (!app.panel.open || app.window.settings_open) out.padding({0, window_buttons_width, 0, 12});

@@ -5,7 +5,7 @@
 
 namespace tarv::views {
 
-ui::Element title_bar(const app::TarvApp& app, app::TarvApp::Cx& cx);
+ui::Element title_bar(app::TarvApp& app, app::TarvApp::Cx& cx);
 
 // Minimize, maximize and close stand in the window's corner, over whatever column is the last one; it keeps
 // this much free.

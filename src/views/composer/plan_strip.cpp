@@ -1,6 +1,7 @@
 #include "src/text/i18n.h"
 #include "src/ui/widgets.h"
 #include "src/views/composer/pickers.h"
+#include "src/views/transcript/parts.h"
 
 namespace tarv::views {
 
@@ -33,7 +34,7 @@ Element step(const PlanEntry& entry, const Theme& theme) {
                          : "circle",
                   12, color)
                  .fixed())
-      .child(Box().fill_rest().child(entry.content));
+      .child(Box().fill_rest().child(todo_text(entry)));
 }
 
 }  // namespace

@@ -60,6 +60,12 @@ Element address_row(const std::string& address, std::size_t at, Cx& cx) {
 
 }  // namespace
 
+std::string preview_page(const TarvApp& app) {
+  const app::TaskState* task = app.work.active_thread();
+  if (!task) return {};
+  return task->preview_url.value_or(app.project.folder == task->folder ? app.project.page : "");
+}
+
 std::vector<std::string> local_addresses(const TarvApp& app) {
   constexpr std::size_t enough = 5;
   std::vector<std::string> found;
@@ -72,8 +78,7 @@ std::vector<std::string> local_addresses(const TarvApp& app) {
     if (const auto* call = std::get_if<ToolCallEntry>(&task->items[i]))
       std::ranges::for_each(addresses_of(task->id, *call), add);
   }
-  const std::string page = task->preview_url.value_or(preview::find_index_html(task->folder));
-  if (!page.empty()) add(page);
+  if (const std::string page = preview_page(app); !page.empty()) add(page);
   return found;
 }
 

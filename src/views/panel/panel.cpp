@@ -14,6 +14,19 @@ using Kind = PanelTab::Kind;
 
 namespace {
 
+constexpr float narrowest = 300;
+
+// What the sidebar and a conversation that can be read leave to it.
+float widest(const TarvApp& app, const Window& window) {
+  constexpr float conversation = 360;
+  const float sidebar = app.sidebar.shown ? sidebar_width : 0;
+  return std::clamp(window.size().width - sidebar - conversation, narrowest, 1600.0F);
+}
+
+float width_in(const TarvApp& app, const Window& window) {
+  return std::min(app.panel.width, widest(app, window));
+}
+
 void close_tab(TarvApp& app, const PanelTab& tab, Cx& cx) {
   std::vector<PanelTab>& tabs = app.panel.tabs;
   if (tabs.size() < 2) return app.toggle_right_panel(cx);
@@ -22,11 +35,10 @@ void close_tab(TarvApp& app, const PanelTab& tab, Cx& cx) {
   cx.notify();
 }
 
-Element tab_button(TarvApp& app, const PanelTab& tab, std::size_t at, Cx& cx) {
+Element tab_button(TarvApp& app, const PanelTab& tab, std::size_t at, float width, Cx& cx) {
   const Theme& theme = theme_of(cx);
   const TabLook look = tab_look(app, tab);
   const bool selected = app.panel.tab == tab;
-  const float width = app.panel.width;
   const std::string number = std::to_string(at), group = "rtg-" + number;
   Box out("rt-t-" + number);
   out.row()
@@ -85,7 +97,8 @@ Element header(TarvApp& app, Window& window, Cx& cx) {
       .gap(4)
       .align(Align::center);
   const std::vector<PanelTab> shown = app.panel.tabs;
-  for (std::size_t i = 0; i < shown.size(); i++) tabs.child(tab_button(app, shown[i], i, cx));
+  for (std::size_t i = 0; i < shown.size(); i++)
+    tabs.child(tab_button(app, shown[i], i, width_in(app, window), cx));
   Element out = window_drag_region("rt-header");
   out.height(44).fixed().align(Align::center).gap(4).padding({0, window_buttons_width, 0, 10});
   return out.child(tabs)
@@ -141,17 +154,16 @@ std::optional<Element> panel_column(TarvApp& app, Window& window, Cx& cx) {
   handle.absolute().inset(0, {}, 0, 0).width(5).cursor(Cursor::column_resize);
   handle.on_press(cx.listener([](TarvApp& app) { app.panel.resizing = true; }));
   Box content("right-panel");
-  content.width(app.panel.width).height(percent(100)).fixed();
+  const float width = width_in(app, window);
+  content.width(width).height(percent(100)).fixed();
   content.border_left(1, theme_of(cx).overlay_1).child(header(app, window, cx)).child(body(app, cx));
-  return Box().row().width(app.panel.width * part).fixed().clip().child(content).child(handle);
+  return Box().row().width(width * part).fixed().clip().child(content).child(handle);
 }
 
 void hear_panel_resizing(Element& root, const TarvApp& app, Cx& cx) {
   if (!app.panel.resizing) return;
   root.on_move(cx.listener([](TarvApp& app, MouseEvent& event, Window& window, Cx& cx) {
-    const float width = window.size().width;
-    const float most = std::min(std::max(width - sidebar_width, 760.0F), 1600.0F);
-    app.panel.width = std::clamp(width - event.position.x, 300.0F, most);
+    app.panel.width = std::clamp(window.size().width - event.position.x, narrowest, widest(app, window));
     cx.notify();
   }));
   const auto end = cx.listener([](TarvApp& app) { app.panel.resizing = false; });

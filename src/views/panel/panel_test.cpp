@@ -86,6 +86,37 @@ TEST_F(Panel, ShowsWhatTheTaskHasChangedAndTakesItBackOnlyWhenAsked) {
   EXPECT_THAT(test.texts(), HasSubstr("notes.txt has changed meanwhile and was kept."));
 }
 
+TEST_F(Panel, LeavesTheConversationItsRoom) {
+  open(Kind::review);
+  update([](TarvApp& self, Cx&) { self.panel.width = 900; });
+  const auto widths = [&](float window) {
+    test.window->resized({window, 600});
+    test.draw();
+    return std::pair(test.find("right-panel").bounds.width, test.find("composer").bounds.width);
+  };
+  EXPECT_EQ(widths(1600).first, 900);
+  EXPECT_GE(widths(1000).second, 300);
+  EXPECT_LE(test.find("ib-rt-close").bounds.x, 1000);
+}
+
+TEST_F(Panel, CountsChangesInTheTitleBar) {
+  EXPECT_FALSE(test.has("tb-changes"));
+  EXPECT_FALSE(test.has("tb-preview"));
+  send("Mend it");
+  engine().tell(
+      R"({"sessionUpdate":"tool_call","toolCallId":"1","kind":"edit","status":"completed","title":"Edit",
+    "content":[{"type":"diff","path":"main.cpp","oldText":"a\nb\n","newText":"c\n"}]})");
+  write("index.html", "<h1>Hello</h1>");
+  git({"add", "-A"});
+  git({"-c", "user.name=Ada", "-c", "user.email=ada@example.org", "commit", "-q", "-m", "Second"});
+  update([](TarvApp& self, Cx& cx) { self.sync_project_state(cx); });
+  settle();
+  EXPECT_EQ(test.text("tb-changes"), "1 +1 -2") << "git knows of nothing any more";
+  test.click("tb-preview");
+  settle();
+  EXPECT_THAT(test.text("pv-recent"), HasSubstr("index.html"));
+}
+
 TEST_F(Panel, FindsAndOpensTheProjectsFiles) {
   open(Kind::files);
   EXPECT_FALSE(test.has("ft-" + folder.path("work/src/deep.h")));

@@ -33,8 +33,9 @@ std::vector<diff::DiffLine> patch_lines(std::string_view patch) {
 
 std::vector<ReviewEntry> collect(const TarvApp& app, const app::TaskState* task) {
   std::vector<ReviewEntry> entries;
-  const std::vector<ProjectChange>& changes = app.project.changes;
   const std::string folder = app.work.active_folder();
+  static const std::vector<ProjectChange> unknown;
+  const std::vector<ProjectChange>& changes = app.project.folder == folder ? app.project.changes : unknown;
   if (task) {
     for (app::FileChange& change : app::collect_file_changes(task->items)) {
       ReviewEntry entry{.path = below(change.path, folder),
@@ -122,15 +123,6 @@ Element undo_button(const Id& id, const TarvApp& app, const std::string& path, C
       .child(asks ? tr("Undo?") : tr("Undo"));
 }
 
-Element counts(std::size_t added, std::size_t removed, const Theme& theme) {
-  return Box()
-      .row()
-      .fixed()
-      .gap(5)
-      .child(Box().color(added_color(theme)).child("+" + std::to_string(added)))
-      .child(Box().color(theme.danger).child("-" + std::to_string(removed)));
-}
-
 Element commit_form(const TarvApp& app, Cx& cx) {
   const Theme& theme = theme_of(cx);
   const bool ready = !trim_white_space(app.project.commit_input.read().content()).empty();
@@ -158,15 +150,13 @@ Element commit_form(const TarvApp& app, Cx& cx) {
       .child(commit);
 }
 
-Element summary(const TarvApp& app, const std::vector<ReviewEntry>& entries, Cx& cx) {
+Element summary(TarvApp& app, const std::vector<ReviewEntry>& entries, Cx& cx) {
   const Theme& theme = theme_of(cx);
-  std::size_t added = 0, removed = 0;
   const ReviewEntry* live = nullptr;
   for (const ReviewEntry& entry : entries) {
-    added += entry.added;
-    removed += entry.removed;
     if (entry.running) live = &entry;
   }
+  const auto [files, added, removed] = count_changes(app);
   Box out;
   out.row().fixed().height(34).align(Align::center).gap(8).padding({0, 16, 10, 16}).font_size(12.5F);
   if (live) {
@@ -182,14 +172,14 @@ Element summary(const TarvApp& app, const std::vector<ReviewEntry>& entries, Cx&
                                           .color(theme.text)
                                           .child(tr("Editing") + " " + name_and_folder(live->path).first))));
   } else {
-    const std::string count = std::to_string(entries.size());
-    const std::string title = entries.empty()       ? ""
-                              : entries.size() == 1 ? tr("1 file edited")
-                                                    : i18n::tr_args("{n} files edited", {{"n", count}});
+    const std::string count = std::to_string(files);
+    const std::string title = files == 0   ? ""
+                              : files == 1 ? tr("1 file edited")
+                                           : i18n::tr_args("{n} files edited", {{"n", count}});
     out.child(Box().fill_rest().one_line().color(theme.text_4).child(title));
   }
   if (added + removed > 0)
-    out.child(counts(added, removed, theme).font_size(12).font_weight(500))
+    out.child(line_counts(added, removed, theme).font_size(12).font_weight(500))
         .child(undo_button("rv-undo", app, "", cx));
   return out;
 }
@@ -297,7 +287,7 @@ Element file_header(const TarvApp& app, const ReviewEntry& entry, std::size_t at
           .on_click(own_click(cx, [path](TarvApp& app, Cx& cx) { app.open_file_in_panel(path, cx); }))
           .child(tr("Open")));
   if (entry.added + entry.removed > 0)
-    header.child(counts(entry.added, entry.removed, theme).font_family(Family::mono).font_size(11.5F));
+    header.child(line_counts(entry.added, entry.removed, theme).font_family(Family::mono).font_size(11.5F));
   return header;
 }
 
@@ -353,6 +343,15 @@ Element file_list(TarvApp& app, const std::vector<ReviewEntry>& entries, Cx& cx)
 
 }  // namespace
 
+Element line_counts(std::size_t added, std::size_t removed, const Theme& theme) {
+  return Box()
+      .row()
+      .fixed()
+      .gap(5)
+      .child(Box().color(added_color(theme)).child("+" + std::to_string(added)))
+      .child(Box().color(theme.danger).child("-" + std::to_string(removed)));
+}
+
 const std::vector<ReviewEntry>& review_entries(TarvApp& app) {
   ReviewState& review = app.panel.review;
   const app::TaskState* task = app.work.active_thread();
@@ -365,6 +364,16 @@ const std::vector<ReviewEntry>& review_entries(TarvApp& app) {
   if (review.key != key) review.entries = collect(app, task);
   review.key = key;
   return review.entries;
+}
+
+ChangeCounts count_changes(TarvApp& app) {
+  ChangeCounts out;
+  for (const ReviewEntry& entry : review_entries(app)) {
+    out.files++;
+    out.added += entry.added;
+    out.removed += entry.removed;
+  }
+  return out;
 }
 
 Element review_tab(TarvApp& app, Cx& cx) {

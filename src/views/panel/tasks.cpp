@@ -3,6 +3,7 @@
 #include "src/text/display.h"
 #include "src/text/i18n.h"
 #include "src/views/panel/parts.h"
+#include "src/views/transcript/parts.h"
 #include "src/views/transcript/tool_words.h"
 
 namespace tarv::views {
@@ -27,7 +28,6 @@ Element todo_row(const app::PlanEntry& entry, std::size_t at, const Theme& theme
   const bool works = entry.status == "in_progress", done = entry.status == "completed";
   const Element mark = works ? spinning("tkp-" + std::to_string(at), icon("loading", 12, theme.text_4))
                              : icon("circle", 12, theme.text_5);
-  const TextRun run{.length = entry.content.size(), .strikethrough = done};
   return Box()
       .row()
       .gap(8)
@@ -39,7 +39,7 @@ Element todo_row(const app::PlanEntry& entry, std::size_t at, const Theme& theme
                  .color(works  ? theme.text
                         : done ? theme.text_5
                                : theme.text_2)
-                 .child(StyledText(entry.content, {run})));
+                 .child(todo_text(entry)));
 }
 
 Element todos(const std::vector<app::PlanEntry>& plan, const Theme& theme) {

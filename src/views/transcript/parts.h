@@ -21,6 +21,7 @@ struct RowPlace {
 ui::Element user_row(const RowPlace& place, Cx& cx);
 ui::Element reply_row(const RowPlace& place, Cx& cx);
 ui::Element thought_row(const app::TarvApp& app, const RowPlace& place, Cx& cx);
+ui::Element todo_text(const app::PlanEntry& entry);  // struck through once it is done
 ui::Element plan_row(const app::PlanItem& plan, Cx& cx);
 ui::Element notice_row(const app::NoticeItem& notice, Cx& cx);
 ui::Element error_row(const app::ErrorItem& error, Cx& cx);

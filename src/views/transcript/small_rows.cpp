@@ -29,10 +29,15 @@ Element plan_entry(const app::PlanEntry& entry, const Theme& theme) {
                                                           : active ? "task-run"
                                                                    : "circle",
                                                           13, done ? theme.text_4 : color)))
-      .child(Box().fill_rest().child(entry.content));
+      .child(Box().fill_rest().child(todo_text(entry)));
 }
 
 }  // namespace
+
+Element todo_text(const app::PlanEntry& entry) {
+  return StyledText(entry.content,
+                    {{.length = entry.content.size(), .strikethrough = entry.status == "completed"}});
+}
 
 Element thought_row(const TarvApp& app, const RowPlace& place, Cx& cx) {
   const Theme& theme = theme_of(cx);
