@@ -25,7 +25,12 @@ ui::Element TarvApp::render(ui::Window& window, Cx& cx) {
     window.focus(focus);
     window.show_focused();
   }
-  if (std::exchange(this->window.refocus_composer, false)) window.focus(composer.input.read().focus_handle());
+  // A press on what takes no text leaves the focus to the window: whoever types then means the composer.
+  const bool takes_text = !this->window.has_page() && !this->window.open_menu && !this->window.media &&
+                          !palette.mode && !settings.onboarding.step;
+  const bool unused = takes_text && window.has_focus(this->window.root_focus);
+  if (std::exchange(this->window.refocus_composer, false) || unused)
+    window.focus(composer.input.read().focus_handle());
   time_notice(cx);
   // Nothing shall hold up the first frame.
   if (!std::exchange(has_drawn_, true)) {
@@ -53,6 +58,7 @@ void TarvApp::create_inputs(Cx& cx) {
       {panel.preview_address, "Enter URL or localhost port"},
       {project.branch_input, "New branch name..."},
       {project.commit_input, "Commit message..."},
+      {settings.filter, "Search settings"},
       {settings.provider_search, "Search providers..."},
       {settings.name, "openrouter"},
       {settings.address, "https://host/v1"},

@@ -29,6 +29,7 @@ Loaded load() {
 
 void TarvApp::open_settings(SettingsPage page, Cx& cx) {
   record_history();
+  if (!window.settings_open) clear_input(settings.filter, cx);
   window.close_pages();
   window.settings_open = true;
   if (!sidebar.shown) {

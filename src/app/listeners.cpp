@@ -59,7 +59,8 @@ void TarvApp::listen_to_inputs(Cx& cx) {
     if (event.kind == TextInputEvent::submit) return self.save_key(cx);
     cx.notify();
   });
-  for (const auto& input : {settings.provider_search, composer.model_search, panel.files.search})
+  for (const auto& input :
+       {settings.filter, settings.provider_search, composer.model_search, panel.files.search})
     listen(input, [](TarvApp&, const TextInputEvent&, Cx& cx) { cx.notify(); });
 }
 

@@ -31,6 +31,7 @@ struct OnboardingState {
 struct SettingsState {
   OnboardingState onboarding;
   SettingsPage page = SettingsPage::providers;
+  ui::Entity<ui::TextInput> filter;   // of the pages' names
   std::optional<std::string> notice;  // how the latest action went
   bool notice_failed = false;
 

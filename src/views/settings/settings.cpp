@@ -97,6 +97,26 @@ Element entry(const Entry& each, bool selected, Cx& cx) {
   return out;
 }
 
+Element filter_box(const TarvApp& app, Cx& cx) {
+  const Theme& theme = theme_of(cx);
+  return Box("settings-filter")
+      .row()
+      .height(30)
+      .fixed()
+      .padding_x(8)
+      .gap(9)
+      .align(Align::center)
+      .corner_radius(9)
+      .fill(theme.surface_4)
+      .font_size(13)
+      .child(icon("search", 16.5F, theme.text_5).fixed())
+      .child(Box().fill_rest().child(ChildView(app.settings.filter)));
+}
+
+bool passes(std::string_view query, const char* label) {
+  return text::containsIgnoreCase(label, query) || text::containsIgnoreCase(tr(label), query);
+}
+
 }  // namespace
 
 Element settings_page(TarvApp& app, Cx& cx) {
@@ -126,13 +146,18 @@ Element settings_navigation(const TarvApp& app, Cx& cx) {
     app.window.refocus_composer = true;
   };
   out.child(entry({{}, "s-back-app", "Back to app", "arrow-left"}, false, cx).on_click(cx.listener(leave)));
+  out.child(filter_box(app, cx));
+  const std::string_view query = trim_white_space(app.settings.filter.read().content());
+  const auto is_found = [query](const Entry& each) { return passes(query, each.label); };
   for (const Group& group : groups()) {
+    if (std::ranges::none_of(group.entries, is_found)) continue;
     if (*group.title)
       out.child(
           Box().fixed().padding({14, 10, 4, 10}).font_size(12).color(theme.text_5).child(tr(group.title)));
     else
       out.child(Box().height(8).fixed());
     for (const Entry& each : group.entries) {
+      if (!is_found(each)) continue;
       const auto open = [page = each.page](TarvApp& app, Cx& cx) { app.open_settings(page, cx); };
       out.child(entry(each, each.page == app.settings.page, cx).on_click(cx.listener(open)));
     }

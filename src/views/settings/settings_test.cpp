@@ -127,6 +127,16 @@ TEST_F(Settings, StandInTheFilesThatTheEngineReads) {
   EXPECT_FALSE(test.has("settings-navigation"));
 }
 
+TEST_F(Settings, FilterTheirPagesByName) {
+  open(SettingsPage::general);
+  test.click("settings-filter");
+  test.type(" USAGE");
+  EXPECT_THAT(test.text("settings-navigation"), HasSubstr("Intelligence Usage"));
+  EXPECT_THAT(test.text("settings-navigation"), Not(HasSubstr("Preferences")));
+  EXPECT_FALSE(test.has("s-providers"));
+  EXPECT_FALSE(test.has("s-about"));
+}
+
 TEST_F(Settings, AddUpWhatWasUsed) {
   const std::string log = folder.path("home/sessions/v2/0123abcd-0000-4000-8000-000000000000");
   ASSERT_TRUE(fs::makePathRecursive(log));

@@ -118,6 +118,7 @@ Element footer(const TarvApp& app, Cx& cx) {
 }  // namespace
 
 void search_tasks(TarvApp& app, Window& window, Cx& cx) {
+  app.window.close_pages();
   if (!app.sidebar.shown) toggle_sidebar(app, cx);
   app.sidebar.search_open = true;
   window.focus(app.sidebar.search.read().focus_handle());

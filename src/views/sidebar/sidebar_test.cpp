@@ -67,6 +67,10 @@ TEST_F(Sidebar, FindsTasksByTitleAndByTheirForks) {
   test.click("search");
   test.type("another");
   EXPECT_THAT(rows(), ElementsAre("b"));
+  update([](TarvApp& self, Cx& cx) { self.open_settings(app::SettingsPage::general, cx); });
+  test.press("ctrl-k");
+  EXPECT_FALSE(test.has("settings-navigation"));
+  EXPECT_TRUE(test.has("search-box"));
 }
 
 TEST_F(Sidebar, PinsAndArchivesFromATasksMenu) {
