@@ -83,7 +83,7 @@ void TarvApp::refresh_models(Cx& cx) {
         std::vector<std::string> ids;
         for (const ModelEntry& model : list.models) ids.push_back(model.id);
         std::ranges::sort(ids);
-        if (!ids.empty()) self.engines.live_models[list.provider] = std::move(ids);
+        if (!ids.empty() || list.is_off) self.engines.live_models[list.provider] = std::move(ids);
       }
       cx.notify();
     });

@@ -4,6 +4,7 @@
 #include "engine/base/text/text.h"
 #include "engine/config/connections/provider_errors.h"
 #include "engine/net/http.h"
+#include "engine/net/url.h"
 #include "engine/providers/model_list.h"
 #include "src/config/providers.h"
 #include "src/text/i18n.h"
@@ -33,6 +34,9 @@ std::vector<ProviderModels> fetch_model_lists(const CancelToken& cancel) {
     requests.emplace_back([&list, &tokens, &control, connection] {
       if (auto models = providers::listConfiguredModels(*connection, &tokens, {.control = control}))
         list.models = std::move(*models);
+      const auto address = net::parseUrlParts(connection->baseUrl);
+      list.is_off =
+          list.models.empty() && connection->fetchModels && address && net::hostIsLoopback(address->host);
     });
   }
   requests.clear();  // waits for them

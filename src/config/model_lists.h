@@ -10,6 +10,7 @@ namespace tarv::config {
 struct ProviderModels {
   std::string provider;
   std::vector<ModelEntry> models;
+  bool is_off = false;  // a server on this machine that lists none: nobody can use its models now
 };
 
 // Asks the servers of all connections that are ready, at the same time; one that doesn't answer within six

@@ -16,8 +16,9 @@ struct EngineLinks {
   std::optional<std::string> told;    // the notice that no session is ready, until one is
   bool provider_missing = false;      // no session without a key
   std::uint64_t prompts_sent = 0;
-  std::map<std::string, std::vector<std::string>> live_models;  // by provider, as its server lists them now
-  std::optional<double> models_asked;                           // when that was; ui::App::now()
+  // By provider, as its server lists them now. Those of a provider that isn't here are as the engine says.
+  std::map<std::string, std::vector<std::string>> live_models;
+  std::optional<double> models_asked;  // when that was; ui::App::now()
 };
 
 }  // namespace tarv::app

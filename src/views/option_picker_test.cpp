@@ -1,4 +1,5 @@
 #include "src/app/testing.h"
+#include "src/config/providers.h"
 #include "src/views/main_window.h"
 
 namespace tarv::views {
@@ -20,6 +21,17 @@ TEST_F(OptionPicker, ChoosesAModelFromTheComposer) {
   EXPECT_FALSE(test.has("mm-a/two"));
   EXPECT_EQ(test.text("chip-model"), "Two");
   EXPECT_THAT(json::toText(engines.back()->last("session/set_config_option")), testing::HasSubstr("a/two"));
+}
+
+TEST_F(OptionPicker, LeavesOutModelsOfALocalServerThatIsOff) {
+  ASSERT_TRUE(
+      config::save_custom_provider("a", "http://127.0.0.1:9/v1", "openai-chat-completions", "", false));
+  start(main_window);
+  test.click("chip-model");
+  test.run_until_idle();
+  test.draw();
+  EXPECT_FALSE(test.has("mm-a/two"));
+  EXPECT_TRUE(test.has("mm-a/one")) << "it is in use";
 }
 
 }  // namespace
