@@ -6,6 +6,7 @@
 #include "src/ui/widgets.h"
 #include "src/views/composer/composer.h"
 #include "src/views/composer/ideas.h"
+#include "src/views/headline.h"
 
 namespace tarv::views {
 
@@ -33,7 +34,7 @@ Element headline(const std::string& text, bool compact, Window& window) {
                 .font_size(size)
                 .line_height(size + 12)
                 .font_weight(700)
-                .child(text));
+                .child(headline_text(text, size)));
   if (!compact)
     out.child(Sprite({.id = "home-tarv", .key = "tarv-wave", .size = 150, .then = "tarv-idle"}, window));
   return out;

@@ -2,6 +2,7 @@
 
 #include "src/text/words.h"
 #include "src/views/backdrop.h"
+#include "src/views/headline.h"
 #include "src/views/onboarding/steps.h"
 #include "src/views/title_bar.h"
 
@@ -65,7 +66,7 @@ Element headline(const std::vector<std::string>& lines, Window& window, Color in
   Box out;
   out.align(Align::center).font_family(Family::geometric).font_weight(800).font_size(size).color(ink);
   out.line_height(0.98F * size);
-  for (const std::string& line : lines) out.child(Text(line).no_wrap());
+  for (const std::string& line : lines) out.child(headline_text(line, size).no_wrap());
   return out;
 }
 
@@ -236,7 +237,7 @@ Element steps(const TarvApp& app, int step, Window& window, Cx& cx) {
                      .font_weight(800)
                      .font_size(size)
                      .line_height(1.16F * size)
-                     .child(tr(title)));
+                     .child(headline_text(tr(title), size)));
   question.child(
       Box().font_size(16).line_height(23).font_weight(500).color(ink.with_alpha(0.84F)).child(tr(subtitle)));
   if (step == 3) question.child(notify_row(cx));
