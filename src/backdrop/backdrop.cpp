@@ -52,6 +52,7 @@ Element cover(std::size_t opening, Color color) {
 }  // namespace
 
 void Backdrop::show(const Look& look, const Cx& cx) {
+  if (look.moves && !look_.moves) start_ = cx.app().now() - 1000 * seconds_;
   if (std::exchange(look_, look) != look) cx.notify();
 }
 
@@ -101,7 +102,8 @@ void Backdrop::tick(double ms, Cx& cx) {
 }
 
 Element Backdrop::render(Window& window, Cx& cx) {
-  const double now = cx.app().now(), seconds = look_.moves ? (now - start_) / 1000 : 0;
+  const double now = cx.app().now();
+  if (look_.moves) seconds_ = (now - start_) / 1000;
   const Theme& theme = theme_of(cx);
   const bool dark = theme.is_dark(), touched = touch(pointer_, spot_ms, now) || touch(press_, ring_ms, now);
   if (look_.moves) {
@@ -122,7 +124,7 @@ Element Backdrop::render(Window& window, Cx& cx) {
   Box out("pixel-landscape");
   out.full_size().clip().on_press(cx.listener(remember(&Backdrop::press_)));
   out.on_move(cx.listener(remember(&Backdrop::pointer_)));
-  out.child(sky(seconds, dark)).child(letters(size, seconds, now, dark, cx.app().text()));
+  out.child(sky(seconds_, dark)).child(letters(size, seconds_, now, dark, cx.app().text()));
   out.child(
       covering().child(Canvas([place = place_](Rect bounds, Window&) { *place = bounds; }, {}).full_size()));
   out.child(fade(theme.bg.with_alpha(dark ? 0.48F : 0.24F), clear).top(0).height(92));

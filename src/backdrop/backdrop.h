@@ -13,7 +13,7 @@ class Backdrop {
   explicit Backdrop(ui::App& app) : start_(app.now()) {}
 
   struct Look {
-    bool moves = true;
+    bool moves = true;        // it stands still where it is
     std::size_t opening = 0;  // another number uncovers it once more
     bool operator==(const Look&) const = default;
   };
@@ -30,6 +30,7 @@ class Backdrop {
   void tick(double ms, Cx& cx);
 
   double start_;
+  double seconds_ = 0;  // since then; fewer than the clock says when it stood still
   Look look_;
   std::optional<Place> pointer_, press_;
   std::shared_ptr<ui::Rect> place_ = std::make_shared<ui::Rect>();
