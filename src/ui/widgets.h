@@ -20,7 +20,6 @@ Element section_caption(std::string text, const App& app);
 Element pulsing_label(std::string animation, std::string text, float size, const App& app);
 Element spinner_row(Id id, std::string label, const App& app);
 Element spinning(std::string animation, Element icon);
-// The ground of menus and popovers.
 // A button with the menu that hangs on it. `toggle` is called for a press on the button, and to close the
 // menu when the user presses elsewhere or Escape. The menu is only built while it is open.
 struct Dropdown {
@@ -33,6 +32,7 @@ struct Dropdown {
   bool right = false;    // ends where the button ends
 };
 Element dropdown(Dropdown parts);
+// The ground of menus and popovers.
 Element popover(Id id, const App& app);
 Element tooltip(std::string text, const App& app);
 

@@ -244,12 +244,13 @@ void Window::focus(FocusHandle handle) {
   platform_->input_changed();
 }
 
-// In reading order, also those out of sight.
+// In reading order, also those out of sight. Not the window itself, which has the focus when nothing else
+// has.
 std::vector<Node*> Window::focusables() const {
   std::vector<Node*> out;
   const std::function<void(Node&)> add = [&](Node& node) {
     if (node.paint.hidden) return;
-    if (focus_of(node)) out.push_back(&node);
+    if (&node != root() && focus_of(node)) out.push_back(&node);
     for (const Element& child : node.children) add(child.node());
   };
   if (root_) add(root_->node());

@@ -13,7 +13,8 @@ std::function<void(Window&)> toggle_menu(std::string name, Cx& cx) {
     weak.update(window.app(), [&](TarvApp& app, Cx& cx) {
       const bool was_open = app.window.open_menu == name;
       app.window.open_menu = was_open ? std::nullopt : std::optional(name);
-      app.window.refocus_composer = was_open;
+      // At once: a press elsewhere, which closes it too, may give the focus to another field.
+      if (was_open) window.focus(app.composer.input.read().focus_handle());
       cx.notify();
     });
   };

@@ -24,13 +24,11 @@ const Completion own_commands[] = {
     {Kind::mode, "forge", "Full SDLC, delivered on verified results"},
     {Kind::new_task, "new", "Start a new task"},
     {Kind::page, "settings", "Open settings"},
-    {Kind::page, "skills", "Manage skills"},
     {Kind::page, "providers", "Connect a provider"},
     {Kind::page, "shortcuts", "Keyboard shortcuts"},
 };
 
 app::SettingsPage page_of(std::string_view name) {
-  if (name == "skills") return app::SettingsPage::skills;
   if (name == "providers") return app::SettingsPage::providers;
   if (name == "shortcuts") return app::SettingsPage::shortcuts;
   return app::SettingsPage::general;

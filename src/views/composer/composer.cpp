@@ -173,9 +173,7 @@ Element composer(TarvApp& app, Window& window, bool upwards, Cx& cx) {
   const app::TaskState* task = app.work.active_thread();
   if (auto plan = plan_strip(app, cx)) out.child(*plan);
   if (task && !task->queued.empty()) out.child(queued_row(*task, cx));
-  out.child(box);
-  if (!task || task->items.empty()) out.child(context_chips(app, upwards, cx));
-  return out;
+  return out.child(box).child(context_chips(app, upwards, cx));
 }
 
 }  // namespace tarv::views

@@ -45,6 +45,20 @@ TEST_F(Composer, AttachesAFileByItsName) {
   EXPECT_THAT(app().composer.attachments, ElementsAre());
 }
 
+TEST_F(Composer, HasTheKeyboardUnlessAnotherFieldWantsIt) {
+  test.click("threads");  // takes no text
+  test.type("a");
+  EXPECT_EQ(text(), "a");
+  test.click("search");
+  test.click("chip-project");
+  ASSERT_TRUE(test.has("menu-project"));
+  test.click("search-box");
+  EXPECT_FALSE(test.has("menu-project"));
+  test.type("b");
+  EXPECT_EQ(app().sidebar.search.read().content(), "b");
+  EXPECT_EQ(text(), "a");
+}
+
 TEST_F(Composer, SendsQueuesAndStops) {
   test.type("It costs $20");
   test.press("enter");
@@ -58,6 +72,17 @@ TEST_F(Composer, SendsQueuesAndStops) {
   ASSERT_TRUE(test.has("stop")) << "blanks are nothing to send";
   test.click("stop");
   EXPECT_FALSE(engine().last("session/cancel").isNull());
+}
+
+TEST_F(Composer, TellsWhereATaskWorksFromItsBeginningOn) {
+  update([](app::TarvApp& self, app::TarvApp::Cx& cx) {
+    self.project.branch = "main";
+    cx.notify();
+  });
+  EXPECT_TRUE(test.has("chip-project"));
+  send("Go");
+  EXPECT_FALSE(test.has("chip-project"));
+  EXPECT_EQ(test.text("context-chips"), "work main");
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Below the composer of a task that has not begun: its project, and the branch that is checked out.
+// Below the composer: the project, which a task that has begun keeps, and the branch that is checked out.
 #include "native/folders.h"
 #include "src/text/i18n.h"
 #include "src/ui/unicode.h"
@@ -152,18 +152,36 @@ std::optional<Element> branch_picker(TarvApp& app, bool upwards, Cx& cx) {
                              .right = true}));
 }
 
+namespace {
+
+Element project_picker(const TarvApp& app, bool upwards, Cx& cx) {
+  const app::TaskState* task = app.work.active_thread();
+  if (task && !task->items.empty()) {
+    return Box("context-project")
+        .shrink(1)
+        .min_width(0)
+        .padding_x(9)
+        .one_line()
+        .font_size(12.5F)
+        .color(theme_of(cx).text_5)
+        .child(name_of(task->folder));
+  }
+  const bool open = app.window.open_menu == "project";
+  return dropdown({.id = "project-picker",
+                   .button = dropdown_chip("chip-project", name_of(app.work.cwd), open, cx),
+                   .open = open,
+                   .menu = [&] { return project_menu(app, cx); },
+                   .toggle = toggle_menu("project", cx),
+                   .upwards = upwards});
+}
+
+}  // namespace
+
 // LATER: whether the task works in a worktree of its own. Tasks run in the project's folder until then.
 Element context_chips(TarvApp& app, bool upwards, Cx& cx) {
-  const bool open = app.window.open_menu == "project";
   Box out("context-chips");
   out.row().fixed().padding_x(6).gap(6).align(Align::center);
-  out.child(dropdown({.id = "project-picker",
-                      .button = dropdown_chip("chip-project", name_of(app.work.cwd), open, cx),
-                      .open = open,
-                      .menu = [&] { return project_menu(app, cx); },
-                      .toggle = toggle_menu("project", cx),
-                      .upwards = upwards}));
-  out.child(Box().fill_rest());
+  out.child(project_picker(app, upwards, cx)).child(Box().fill_rest());
   if (auto branch = branch_picker(app, upwards, cx)) out.child(*branch);
   return out;
 }

@@ -22,7 +22,7 @@ std::vector<ui::Element> attachment_tiles(const app::TarvApp& app, app::TarvApp:
 // How far the agent's list of steps has come; nothing when there is none at work.
 std::optional<ui::Element> plan_strip(const app::TarvApp& app, app::TarvApp::Cx& cx);
 
-// The project, where it runs, and its branch: below the composer of a task that has not begun.
+// Below the composer: the project and its branch.
 ui::Element context_chips(app::TarvApp& app, bool upwards, app::TarvApp::Cx& cx);
 std::optional<ui::Element> branch_picker(app::TarvApp& app, bool upwards, app::TarvApp::Cx& cx);
 
