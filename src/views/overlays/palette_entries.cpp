@@ -73,11 +73,9 @@ void add_tasks(const TarvApp& app, bool searching, Entries& out) {
 void add_pages(Entries& out) {
   static constexpr std::pair<const char*, SettingsPage> pages[] = {
       {"General", SettingsPage::general},     {"Appearance", SettingsPage::appearance},
-      {"Memory", SettingsPage::memory},       {"Extras", SettingsPage::extras},
-      {"Import", SettingsPage::import},       {"Shortcuts", SettingsPage::shortcuts},
+      {"Extras", SettingsPage::extras},       {"Shortcuts", SettingsPage::shortcuts},
       {"Providers", SettingsPage::providers}, {"Agent & Runtime", SettingsPage::runtime},
-      {"Usage", SettingsPage::usage},         {"Skills", SettingsPage::skills},
-      {"About", SettingsPage::about}};
+      {"Usage", SettingsPage::usage},         {"About", SettingsPage::about}};
   for (const auto& [name, page] : pages) {
     out.push_back({tr(name), tr("Settings"), "settings",
                    [page](TarvApp& app, Window&, Cx& cx) { app.open_settings(page, cx); }});
@@ -89,7 +87,6 @@ Entries commands(const TarvApp& app, bool searching) {
   out.push_back({tr("New task"), "", "compose", calls(&TarvApp::new_task)});
   add_task_actions(app, out);
   add_extra(extras[1], out);
-  out.push_back({tr("What Tarv has learned"), "", "mem-leaf", shows(PanelTab::Kind::memory)});
   out.push_back({tr("Review changes"), "", "tab-review", shows(PanelTab::Kind::review)});
   out.push_back({tr("Browse files"), "", "tab-files", shows(PanelTab::Kind::files)});
   out.push_back({tr("Open folder"), "", "folder-open", calls(&TarvApp::pick_folder)});

@@ -1,4 +1,5 @@
 // What was said: prompts and replies.
+#include "engine/base/text/text.h"
 #include "src/store/db.h"
 #include "src/text/display.h"
 #include "src/text/i18n.h"
@@ -58,13 +59,13 @@ Reply read_reply(std::string_view text) {
   Reply out{start == 0 ? "" : until(start), {}};
   std::string_view inside = text.substr(start + followups.size());
   inside = inside.substr(0, inside.find("]]"));
-  constexpr std::size_t longest = 79;
-  for (std::size_t at = 0; at <= inside.size();) {
+  constexpr std::size_t longest = 79, most = 3;
+  for (std::size_t at = 0; at <= inside.size() && out.suggestions.size() < most;) {
     const std::size_t end = std::min(inside.size(), inside.find('|', at));
     std::string_view item = trim_white_space(inside.substr(at, end - at));
     while (item.starts_with('"')) item.remove_prefix(1);
     while (item.ends_with('"')) item.remove_suffix(1);
-    if (!item.empty() && item.size() <= longest && item != "none" && item != "None")
+    if (!item.empty() && item.size() <= longest && !text::equalsIgnoreCase(item, "none"))
       out.suggestions.emplace_back(item);
     at = end + 1;
   }

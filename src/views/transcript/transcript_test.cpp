@@ -43,9 +43,11 @@ TEST_F(Transcript, ShowsATurnWhileItRunsAndFoldsItsWork) {
   test.click("tr-3");
   EXPECT_THAT(test.text("transcript"), HasSubstr("- b + c"));
 
-  engine().say("It is *fixed*.\n[[followups: Run the tests | none]]");
+  engine().say("It is *fixed*.\n[[followups: Run the tests | NONE | two | three | four]]");
   engine().finish();
   test.run_until_idle();
+  EXPECT_TRUE(test.has("fu-5-2"));
+  EXPECT_FALSE(test.has("fu-5-3"));
   EXPECT_THAT(test.texts(), HasSubstr("It is fixed."));
   EXPECT_THAT(test.texts(), Not(HasSubstr("followups")));
   EXPECT_THAT(test.texts(), Not(HasSubstr("flock")));  // folded away
