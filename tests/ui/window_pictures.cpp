@@ -49,6 +49,21 @@ class Pictures : public app::DesktopTest {
     test.run_until_idle();
   }
 
+  // In the sidebar, from now on.
+  void add_tasks() {
+    const std::string work = folder.path("work");
+    projects_ = {{.path = work, .name = "engine"}, {.path = "/home/ada/website", .name = "website"}};
+    const auto now = static_cast<std::uint64_t>(time(nullptr)) * 1000;
+    std::uint64_t age = 0;
+    for (const char* title : {"Mend the stale lock", "Explain how sessions are stored on the disk, and why",
+                              "Faster start", "Write the release notes"}) {
+      projects_[0].threads.push_back({.id = title, .title = title, .workspace = work, .updated = now - age});
+      age += 20 * 3'600'000;
+    }
+    projects_[0].threads[1].children.push_back(
+        {.id = "fork", .title = "Another way", .workspace = work, .parent = projects_[0].threads[1].id});
+    projects_[1].threads.push_back({.id = "w", .title = "Dark colours", .workspace = "/home/ada/website"});
+  }
   // In the smallest window, as sharp screens show it, and in a large one.
   void save(const std::string& name) {
     save(name, {1600, 1000}, 1);
@@ -57,6 +72,8 @@ class Pictures : public app::DesktopTest {
   void save(const std::string& name, ui::Size size, float scale = 1) {
     test.window->resized(size);
     test.advance(100);
+    if (!projects_.empty())
+      update([&](app::TarvApp& self, app::TarvApp::Cx&) { self.work.projects = projects_; });
     for (const char* theme : {"dark", "light"}) {
       test.app.set_global(theme::build_palette(theme::theme_named(theme)));
       test.draw();
@@ -90,6 +107,9 @@ class Pictures : public app::DesktopTest {
     call("5", "execute",
          R"("title":"Run","status":"in_progress","rawInput":{"command":"make test FILTER=Lock"})");
   }
+
+ private:
+  std::vector<ProjectGroup> projects_;
 };
 
 TEST_F(Pictures, Composer) {
@@ -106,6 +126,7 @@ TEST_F(Pictures, Composer) {
     {"name":"model","description":"Choose a model"},{"name":"doctor","description":"Check the installation"}]})");
   test.run_until_idle();
   save("welcome");
+  add_tasks();
   test.click("chip-model");
   save("models");
   test.press("escape");
@@ -151,11 +172,22 @@ TEST_F(Pictures, Composer) {
   test.press("ctrl-shift-p");
   save("palette");
   test.press("escape");
+  test.right_click("t-Faster start");
+  save("task-menu");
+  test.press("escape");
+  test.press("ctrl-k");
+  test.type("re");
+  save("search");
+  test.press("escape");
+  EXPECT_TRUE(db::set_pref("bg_image", picture));
+  save("picture");
+  EXPECT_TRUE(db::set_pref("bg_image", json::Value()));
   test.press("ctrl-/");
   save("shortcuts");
 }
 
 TEST_F(Pictures, Task) {
+  add_tasks();
   send("The tests hang when a lock file was left behind.\n\nCan you find out **why**, and fix it?");
   work();
   test.run_until_idle();
@@ -191,6 +223,19 @@ TEST_F(Pictures, Task) {
   save("reply-top");
   test.click("wk-" + task().id + "-0");
   save("work");
+  send("And now the release notes");
+  engine().tell(R"({"sessionUpdate":"agent_thought_chunk","content":{"type":"text","text":"Let me see."}})");
+  call("8", "read", R"("title":"Read","status":"completed","rawInput":{"path":"CHANGES.md"})");
+  call("9", "read", R"("title":"Read","status":"in_progress","rawInput":{"path":"README.md"})");
+  test.run_until_idle();
+  save("exploring");
+  engine().fail("session/prompt", "The quota of this key is used up. It starts anew on Monday.");
+  test.run_until_idle();
+  update([](app::TarvApp& self, app::TarvApp::Cx& cx) {
+    self.show_notice("The engine didn't start: ~/.tarv/settings.json: providers.local.base_url has no host",
+                     cx);
+  });
+  save("error");
 }
 
 TEST_F(Pictures, FirstRun) {
@@ -214,6 +259,7 @@ TEST_F(Pictures, Settings) {
     save(name);
   };
   show(Page::general, "settings-general");
+  show(Page::shortcuts, "settings-shortcuts");
   show(Page::appearance, "settings-appearance");
   test.click("cr-accent");
   save("settings-color");
