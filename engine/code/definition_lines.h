@@ -40,6 +40,9 @@ SourceLine withParameters(SourceLanguage language, SourceLine line, std::string_
 // Whether a definition line defines this name: "Start" and not "Server" in "func (s *Server) Start() {".
 bool definesName(SourceLanguage language, std::string_view trimmed, std::string_view name);
 
+// Whether the line gives this name a value that the whole file may use. An outline lists no such lines.
+bool definesConstant(SourceLanguage language, const SourceLine& line, std::string_view name);
+
 // Letters, "_", "$" and everything beyond ASCII; digits, too, but not at the start of a name.
 bool startsName(char c);
 bool continuesName(char c);

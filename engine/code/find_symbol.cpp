@@ -91,6 +91,7 @@ class SymbolSearch {
 
   bool isDefinition(SourceLanguage language, SourceLine line, std::string_view rest) const {
     if (language == SourceLanguage::markdown) return false;
+    if (definesConstant(language, line, name_.literal())) return true;
     std::string joined;
     line = withParameters(language, line, rest, joined);
     return isDefinitionLine(language, line) && definesName(language, line.trimmed, name_.literal());

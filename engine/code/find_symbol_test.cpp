@@ -75,6 +75,17 @@ TEST_F(FindSymbol, FindsDefinitionsInCommonLanguages) {
       {"a.swift", "load", "  func load(_ a: Int) -> Int {\n    load(1)\n", {1}},
       {"a.sh", "load", "load() {\nfunction load {\nload x\n", {1, 2}},
       {"a.lua", "load", "function M:load(a)\nlocal function load(a)\nload(a)\n", {1, 2}},
+      {"a.js", "MAX", "const MAX = 5;\nexport const MAX = {\n  const MAX = 6;\nconst x = MAX;\n", {1, 2}},
+      {"a.py", "MAX", "MAX = 5\nMAX: int = 5\nif MAX == 5:\n  MAX = 6\nMAX == 6\n", {1, 2}},
+      {"a.go", "Max", "const Max int = 5\nvar x = Max\n", {1}},
+      {"a.rs", "MAX", "pub(crate) const MAX: u8 = 5;\nstatic MAX: u8 = 5;\nlet x = MAX;\n", {1, 2}},
+      {"a.h",
+       "Max",
+       "#define Max 5\n# define Max(a) a\n#define X Max\nstatic const char* const Max[] = {\nconst Max x = "
+       "1;\n"
+       "  const int Max = 5;\nconst int x = Max;\nconst Max::X y;\n",
+       {1, 2, 4}},
+      {"A.java", "MAX", "  private static final int MAX = 5;\n  final int x = MAX;\n", {1}},
       {"a.zig", "load", "pub fn load(a: u8) void {\nconst load = struct {\nconst x = load();\n", {1, 2}},
   };
   for (const Case& c : cases) {

@@ -1,6 +1,7 @@
 // Reads one value out of a JSON file.
 #include <fmt/format.h>
 
+#include "engine/base/json/json_preview.h"
 #include "engine/base/text/display_text.h"
 #include "engine/base/text/escape.h"
 #include "engine/base/text/text.h"
@@ -63,11 +64,10 @@ std::string answer(std::string_view file, std::string_view place, const json::Va
   if (value.array()) text += fmt::format(" with {} items", value.array()->size());
   if (value.object()) text += fmt::format(" with {} keys", value.object()->size());
   text += comments ? " (read as JSON with comments)\n" : "\n";
-  const std::string content = json::toIndentedText(value);
+  const auto [content, size] = json::preview(value, mostBytes + 4);  // a whole character more
   text.append(utf8::prefix(content, mostBytes)).append("\n");
-  if (content.size() > mostBytes) {
-    text += fmt::format("... cut at 24 KiB of {} KiB; query a narrower path to see the rest.\n",
-                        content.size() >> 10);
+  if (size > mostBytes) {
+    text += fmt::format("... cut at 24 KiB of {} KiB; query a narrower path to see the rest.\n", size >> 10);
   }
   return text;
 }

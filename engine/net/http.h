@@ -38,6 +38,7 @@ struct Request {
   // Of a GET, at most 3. Never from https to http; another host gets no header that may hold a secret.
   bool followRedirects = false;
   bool acceptCompressed = false;  // asks for gzip, brotli or zstd, and hands out the body decoded
+  bool keepEncoded = false;       // hands it out as it comes, whatever the server says that it is
 
   CancelToken cancel;                // ends the exchange with Cancelled
   std::optional<Instant> deadline;   // of the whole exchange: Timeout

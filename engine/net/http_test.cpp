@@ -137,6 +137,15 @@ TEST(HttpTest, ReadsACompressedBodyThatNobodyAskedFor) {
   EXPECT_EQ(exchange.readAll(100), "hello");
 }
 
+TEST(HttpTest, HandsOutABodyOfAnUnknownEncodingIfAskedTo) {
+  LoopbackServer server(
+      answer("HTTP/1.1 200 OK\r\nContent-Encoding: utf-8\r\nContent-Length: 5\r\n\r\nhello"));
+  Request request = get(server.url());
+  EXPECT_EQ(requestCancellable(request, 100).error(), Error::HttpContentEncodingUnsupported);
+  request.keepEncoded = true;
+  EXPECT_EQ(requestCancellable(request, 100)->body, "hello");
+}
+
 TEST(HttpTest, ACompressedBodyDoesNotFillTheMemory) {
   // 128 KiB of it stand for 128 MiB.
   constexpr std::string_view begin(

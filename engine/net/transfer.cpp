@@ -120,6 +120,7 @@ Result<> Transfer::prepare(const Request& request) {
   set(CURLOPT_XFERINFOFUNCTION, onProgress);
   set(CURLOPT_XFERINFODATA, this);
   set(CURLOPT_ACCEPT_ENCODING, "");  // decodes what comes; addHeaders says whether we ask for it
+  if (request.keepEncoded) set(CURLOPT_HTTP_CONTENT_DECODING, 0L);
   if (encrypted) {
     set(CURLOPT_CAINFO, static_cast<char*>(nullptr));
     set(CURLOPT_CAPATH, static_cast<char*>(nullptr));

@@ -14,6 +14,7 @@ struct Page {
   int status = 0;
   std::string contentType;  // as sent; may be empty
   std::string body;
+  std::string encoding;                  // only where it couldn't be undone: the body is as it came
   std::optional<PageAddress> elsewhere;  // a redirect to another host; there is no body then
 };
 

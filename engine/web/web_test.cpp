@@ -194,16 +194,23 @@ class WebFetchTool : public testing::Test {
 
   std::map<std::string, net::Response> pages;
   std::vector<std::string> asked;  // "url @ address"
+  std::string unreachable;
   std::map<std::string, std::string> names{{"example.com", "93.184.216.34"},
                                            {"evil.example.com", "10.0.0.1"},
                                            {"files.example.net", "93.184.216.35"}};
   Network network{.lookUp = [this](const std::string& host,
                                    const CallControl&) -> Result<std::vector<native::IpAddress>> {
-                    return std::vector{*native::readIpv4(names.at(host))};
+                    std::vector found{*native::readIpv4(names.at(host))};
+                    if (host == "example.com") found.insert(found.begin(), *native::readIpv6("2606:2800::1"));
+                    return found;
                   },
                   .send = [this](const net::Request& request, std::size_t) -> Result<net::Response> {
                     asked.push_back(request.url + " @ " + request.address);
-                    return pages.at(request.url);
+                    if (request.address == unreachable) return fail(Error::NetworkUnreachable);
+                    const net::Response& page = pages.at(request.url);
+                    if (page.head.find("Content-Encoding") && !request.keepEncoded)
+                      return fail(Error::HttpContentEncodingUnsupported);
+                    return page.body == "long" ? fail(Error::StreamTooLong) : Result<net::Response>(page);
                   }};
   TestFolder folder;
   WebFetchStore store{folder.path("terminal/a"), network};  // which nobody has made yet
@@ -217,7 +224,9 @@ TEST_F(WebFetchTool, ReadsPagesOnceAndFollowsTheirHost) {
   const std::string text = call("http://example.com");
   EXPECT_THAT(text, HasSubstr("<url>https://example.com/home</url>\n<status>200</status>"));
   EXPECT_THAT(text, HasSubstr("<content>\nHi\n\nI am the user\n\n</content>"));
-  EXPECT_EQ(call("https://example.com/"), text);
+  EXPECT_THAT(text, HasSubstr("<cache_hit>false</cache_hit>"));
+  std::string again = call("https://example.com/");
+  EXPECT_EQ(again.replace(again.find("hit>true") + 4, 4, "false"), text);
   EXPECT_THAT(asked, testing::ElementsAre("https://example.com/ @ 93.184.216.34",
                                           "https://example.com/home @ 93.184.216.34"));
 }
@@ -228,6 +237,26 @@ TEST_F(WebFetchTool, NeverConnectsToAPrivateAddress) {
   EXPECT_THAT(call("https://example.com/"), HasSubstr("NonPublicAddress"));
   EXPECT_EQ(call("http://localhost:8080/"), "web_fetch only fetches known public HTTP(S) URLs");
   EXPECT_EQ(asked.size(), 1u);
+}
+
+TEST_F(WebFetchTool, TriesTheNextAddress) {
+  unreachable = "93.184.216.34";
+  pages["https://example.com/"] = answer(200, {}, "Hi");
+  EXPECT_THAT(call("https://example.com/"), HasSubstr("\nHi\n"));
+  EXPECT_THAT(asked, testing::ElementsAre("https://example.com/ @ 93.184.216.34",
+                                          "https://example.com/ @ 2606:2800::1"));
+}
+
+TEST_F(WebFetchTool, ReadsWhateverTheEncodingIsCalled) {
+  const std::string url = "https://example.com/";
+  pages[url] = answer(404, {{"Content-Encoding", "utf-8"}}, "Gone");
+  EXPECT_THAT(call(url), HasSubstr("\"body_preview\":\"Gone\""));
+  pages[url] = answer(200, {{"Content-Encoding", "compress"}}, "\x1f\x9d\x90");
+  EXPECT_THAT(call(url), HasSubstr("unsupported content encoding"));
+  pages[url] = answer(200, {{"Content-Encoding", "gzip"}}, "\x1f\x8b\x90");
+  EXPECT_THAT(call(url), HasSubstr("failed to decode response body"));
+  pages[url] = answer(200, {{"Content-Encoding", "utf-8"}}, "Hi");
+  EXPECT_THAT(call(url), HasSubstr("\nHi\n"));
 }
 
 TEST_F(WebFetchTool, TellsOfOtherHostsFailuresAndFiles) {
@@ -245,6 +274,8 @@ TEST_F(WebFetchTool, TellsOfOtherHostsFailuresAndFiles) {
   const std::size_t at = stored.find("<artifact_path>") + 15;
   EXPECT_EQ(fs::readFile(fs::here, stored.substr(at, stored.find('<', at) - at)).value(), "PK");
 
+  pages["https://example.com/"] = answer(200, {}, "long");
+  EXPECT_THAT(call("https://example.com/"), HasSubstr("\"max_converted_content_bytes\":10485760"));
   pages["https://example.com/"] = answer(404, {{"Content-Type", "text/html"}}, "<h1>Gone</h1>");
   EXPECT_THAT(call("https://example.com/"), HasSubstr("\"status\":404,\"body_preview\":\"# Gone\\n\""));
 }

@@ -1,4 +1,4 @@
-#include "engine/base/json/json.h"
+#include "engine/base/json/json_preview.h"
 
 #include <gtest/gtest.h>
 
@@ -150,6 +150,17 @@ TEST(Json, ChangesMembersInPlace) {
   EXPECT_FALSE(value.remove("b"));
   EXPECT_EQ(toIndentedText(value),
             "{\n  \"a\": \"x\",\n  \"c\": 3,\n  \"d\": [\n    1,\n    true,\n    null,\n    0.5\n  ]\n}");
+}
+
+TEST(Json, APreviewTakesNoMoreMemoryThanItShows) {
+  std::string deep = std::string(200, '[') + "{\"a\":1}";
+  for (int i = 0; i < 1000; ++i) deep += ",2";
+  const Value value = *parse(deep + std::string(200, ']'));
+  const std::string whole = toIndentedText(value);
+  const Preview shown = preview(value, 1000);
+  EXPECT_EQ(shown.text, whole.substr(0, 1000));
+  EXPECT_EQ(shown.size, whole.size());
+  EXPECT_LT(shown.text.capacity(), 5000);
 }
 
 TEST(Json, WritesStrings) {

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <cstring>
 
-#include "engine/base/json/json.h"
+#include "engine/base/json/json_preview.h"
 #include "engine/base/text/utf8.h"
 
 namespace tarv::json {
@@ -95,8 +95,21 @@ std::string toText(const Value& value) {
 
 namespace {
 
-void writeIndented(std::string& out, const Value& value, std::size_t level) {
-  auto newLine = [&](std::size_t depth) { out.append("\n").append(2 * depth, ' '); };
+struct IndentedWriter {
+  std::size_t most;
+  std::string out = {};
+  std::size_t dropped = 0;  // behind the first `most` bytes
+
+  void newLine(std::size_t depth) {
+    out.append("\n").append(2 * depth, ' ');
+    if (out.size() <= most) return;
+    dropped += out.size() - most;
+    out.resize(most);
+  }
+  void write(const Value& value, std::size_t level);
+};
+
+void IndentedWriter::write(const Value& value, std::size_t level) {
   auto writeAll = [&](char open, char close, const auto& items, auto writeItem) {
     out += open;
     for (bool first = true; const auto& item : items) {
@@ -108,24 +121,30 @@ void writeIndented(std::string& out, const Value& value, std::size_t level) {
     out += close;
   };
   if (const Array* array = value.array(); array && !array->empty()) {
-    writeAll('[', ']', *array, [&](const Value& item) { writeIndented(out, item, level + 1); });
+    writeAll('[', ']', *array, [&](const Value& item) { write(item, level + 1); });
   } else if (const Object* object = value.object(); object && !object->empty()) {
     writeAll('{', '}', *object, [&](const Member& member) {
       writeString(out, member.key);
       out += ": ";
-      writeIndented(out, member.value, level + 1);
+      write(member.value, level + 1);
     });
   } else {
-    write(out, value);
+    json::write(out, value);
   }
 }
 
 }  // namespace
 
 std::string toIndentedText(const Value& value) {
-  std::string out;
-  writeIndented(out, value, 0);
-  return out;
+  return preview(value, std::string::npos).text;
+}
+
+Preview preview(const Value& value, std::size_t most) {
+  IndentedWriter writer{.most = most};
+  writer.write(value, 0);
+  const std::size_t size = writer.out.size() + writer.dropped;
+  writer.out.resize(std::min(writer.out.size(), most));
+  return {std::move(writer.out), size};
 }
 
 void JsonWriter::separate() {
