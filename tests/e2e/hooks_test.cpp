@@ -165,6 +165,25 @@ TEST(Hooks, HearOfARunFromItsStartToItsEnd) {
   EXPECT_THAT(seen(tarv, "PostToolUseFailure"), HasSubstr(R"("tool_name":"read_file")"));
 }
 
+TEST(Hooks, GuardSubagentsToo) {
+  ScriptedModel model({});
+  model.otherwise([](const ModelRequest& request) {
+    if (!request.body.contains("You are the subagent")) return asksAScout(request);
+    return request.toolResults().empty() ? call("shell", command("touch made")) : say("Found it.");
+  });
+  HookedTarv tarv(model);
+  tarv.project(hooksFor(
+      {{"PreToolUse", "shell", R"(grep -q '"tarv_surface":"subagent"' && { echo not you >&2; exit 2; })"}}));
+  tarv.trust();
+  const Ended ended = tarv.ask();
+  EXPECT_THAT(ended.output, HasSubstr("All done.")) << ended.errors;
+  EXPECT_FALSE(fs::exists(tarv.workspace.folder(), "made"));
+  const auto requests = model.requests();
+  EXPECT_TRUE(std::ranges::any_of(requests, [](const ModelRequest& one) {
+    return one.body.contains("You are the subagent") && one.toolResult().contains("not you");
+  }));
+}
+
 TEST(Hooks, HearOfWhatGoesWrong) {
   ScriptedModel model({call("shell", command("touch made")), say("Then not."), failure(400, "no")});
   model.reviewer(call("permission_decision", R"({"decision":"caution"})"));
