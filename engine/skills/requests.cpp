@@ -109,6 +109,7 @@ class Search {
   Search(std::string_view prompt, std::span<const SkillEntry> skills) : prompt_(prompt), skills_(skills) {}
 
   std::vector<std::string_view> run() {
+    findPicked();
     findAtStart();
     findMentions();
     return std::move(found_);
@@ -118,6 +119,18 @@ class Search {
   void add(std::string_view name) {
     const auto same = [&](std::string_view known) { return text::equalsIgnoreCase(known, name); };
     if (std::ranges::none_of(found_, same)) found_.push_back(name);
+  }
+
+  // From the desktop's menu, which writes a line for each.
+  void findPicked() {
+    constexpr std::string_view begin = "Apply skill `";
+    for (std::string_view rest = prompt_; !rest.empty();) {
+      std::string_view line = text::next(rest, '\n');
+      if (!line.starts_with(begin)) continue;
+      line.remove_prefix(begin.size());
+      const auto skill = std::ranges::find(skills_, text::next(line, '`'), &SkillEntry::name);
+      if (skill != skills_.end()) add(skill->name);
+    }
   }
 
   void findAtStart() {

@@ -29,6 +29,7 @@ TEST(SkillRequests, AreReadAsTheUserMeansThem) {
       {"```sh\n$pdf\n```\n~~~\n$pdf\n~~~\nbut $deploy", {"Deploy"}},
       {"``a ` $pdf`` ~$pdf", {"pdf"}},
       {"pay $5 (@x) $", {}},
+      {"Apply skill `My docs` (from ...) to this request.\nApply skill `none`\nNow $pdf", {"My docs", "pdf"}},
       {"", {}},
   };
   for (const auto& [prompt, names] : cases) EXPECT_EQ(requestedNames(prompt, skills), names) << prompt;
