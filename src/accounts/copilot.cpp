@@ -27,7 +27,7 @@ Outcome<SecretString> obtain_token() {
   const std::string_view token = json::textMember(answer, "token");
   if (token.empty()) {
     const std::string_view message = json::textMember(answer, "message");
-    return told(std::string(message.empty() ? "This GitHub account has no Copilot access" : message));
+    return told(message.empty() ? "This GitHub account has no Copilot access" : message);
   }
   const json::Value* until = answer.find("expires_at");
   (void)config::write_private_file(

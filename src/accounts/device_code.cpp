@@ -31,7 +31,8 @@ Outcome<json::Value> sign_in(const Service& service, const Person& person) {
   if (!service.scope.empty()) start.add("scope", service.scope);
   const json::Value device = TRY(service.post(service.device_path, start));
   const std::string_view code = json::textMember(device, "device_code");
-  if (code.empty()) return told(std::string(service.name) + " did not start the sign-in");
+  if (code.empty())
+    return told(i18n::tr_args("{name} did not start the sign-in", {{"name", std::string(service.name)}}));
   std::string_view page = json::textMember(device, "verification_uri_complete");
   if (page.empty()) page = json::textMember(device, "verification_uri");
   if (!page.starts_with("https://") && !page.starts_with("http://")) page = service.usual_page;

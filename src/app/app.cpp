@@ -4,6 +4,7 @@
 #include "src/store/db.h"
 #include "src/system/crashes.h"
 #include "src/text/i18n.h"
+#include "src/ui/translator.h"
 
 namespace tarv::app {
 
@@ -42,6 +43,7 @@ ui::Element TarvApp::render(ui::Window& window, Cx& cx) {
 }
 
 void TarvApp::create_inputs(Cx& cx) {
+  cx.app().set_global(ui::Translator{i18n::tr});  // for their placeholders
   const struct {
     ui::Entity<TextInput>& input;
     const char* placeholder;

@@ -2,6 +2,7 @@
 #include "native/paths.h"
 #include "src/app/app.h"
 #include "src/text/display.h"
+#include "src/text/i18n.h"
 
 namespace tarv::app {
 namespace {
@@ -17,7 +18,7 @@ OpenFile read_file(const std::string& path) {
   const project::TextPreview preview = project::read_text_preview(path);
   file.lines = project::source_lines(preview.text, syntax::language_of(paths::name(path)), most_lines);
   file.note = preview.problem;
-  if (preview.truncated || file.lines.size() == most_lines) file.note = "Preview truncated";
+  if (preview.truncated || file.lines.size() == most_lines) file.note = i18n::tr("Preview truncated");
   return file;
 }
 

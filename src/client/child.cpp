@@ -8,6 +8,7 @@
 #include "engine/base/text/text.h"
 #include "engine/base/text/utf8.h"
 #include "native/file.h"
+#include "src/text/outcome.h"
 
 namespace tarv {
 
@@ -135,7 +136,7 @@ std::expected<Engine, std::string> spawn_engine_child(process::StartOptions comm
   command.input = process::Stream::pipe;
   auto child = process::startChild(command);
   if (!child)
-    return std::unexpected("Couldn't start a session: " + std::string(fileErrorText(child.error())));
+    return told(i18n::tr_args("Couldn't start a session: {error}", {{"error", reason_of(child.error())}}));
   const auto outbox = std::make_shared<Outbox>();
   auto engine =
       std::make_shared<EngineClient>([sender = std::make_shared<Sender>(outbox)](

@@ -2,17 +2,21 @@
 
 #include "engine/base/text/text.h"
 #include "engine/base/text/utf8.h"
+#include "src/text/i18n.h"
 
 namespace tarv {
 
 namespace {
 
 constexpr const char* disconnected = "Session disconnected. Send again to reconnect.";
-constexpr const char* not_sent = "Engine disconnected before the request was sent.";
 
 std::uint64_t next_id() {
   static std::atomic<std::uint64_t> last = 0;
   return ++last;
+}
+
+EngineError not_sent() {
+  return {i18n::tr("Engine disconnected before the request was sent.")};
 }
 
 // Bytes that are no UTF-8 must not cost the rest of the line.
@@ -43,7 +47,7 @@ EngineClient::Reply reply_of(const json::Value& message) {
     const std::string* text = json::stringMember(*error, "message");
     const json::Value* code = error->find("code");
     return std::unexpected(
-        EngineError{text ? *text : "Request failed", code ? code->integer().value_or(0) : 0});
+        EngineError{text ? *text : i18n::tr("Request failed"), code ? code->integer().value_or(0) : 0});
   }
   const json::Value* result = message.find("result");
   return result ? *result : json::Value();
@@ -65,7 +69,7 @@ void EngineClient::send_request(std::string_view method, const json::Value& para
     if (!ended_)
       waiting_.emplace(id = next_++, std::move(answer));  // first, since the reply may come at once
   }
-  if (id == 0) return answer(std::unexpected(EngineError{not_sent}));
+  if (id == 0) return answer(std::unexpected(not_sent()));
   const bool sent = write_(message([&](json::JsonWriter& writer) {
     writer.member("id", id).member("method", method).member("params", params);
   }));
@@ -73,7 +77,7 @@ void EngineClient::send_request(std::string_view method, const json::Value& para
   std::unique_lock lock(mutex_);
   auto entry = waiting_.extract(id);
   lock.unlock();
-  if (entry) entry.mapped()(std::unexpected(EngineError{not_sent}));
+  if (entry) entry.mapped()(std::unexpected(not_sent()));
 }
 
 void EngineClient::respond(const json::Value& request, const json::Value& result) const {

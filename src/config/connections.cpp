@@ -1,7 +1,5 @@
 #include "src/config/connections.h"
 
-#include <fmt/format.h>
-
 #include "engine/base/system/env.h"
 #include "engine/config/connections/provider_errors.h"
 #include "engine/config/settings/settings_check.h"
@@ -10,7 +8,8 @@ namespace tarv::config {
 
 Outcome<> change_settings(const SettingsPatch& patch) {
   const auto home = HomeDir::open(env::homeDir().value_or(""), HomeDir::Access::own);
-  if (!home) return told(fmt::format("The settings can't be saved: {}", fileErrorText(home.error())));
+  if (!home)
+    return told(i18n::tr_args("The settings can't be saved: {error}", {{"error", reason_of(home.error())}}));
   const auto changed = settings::applyPatch(*home, patch);
   if (changed) return {};
   switch (changed.error()) {
@@ -19,7 +18,8 @@ Outcome<> change_settings(const SettingsPatch& patch) {
     case Error::InvalidSettingsFormat:
       return told("settings.json has a mistake that must be mended first. Tarv left the file as it is.");
     default:
-      return told(fmt::format("The settings can't be saved: {}", errorMessage(changed.error())));
+      return told(
+          i18n::tr_args("The settings can't be saved: {error}", {{"error", errorMessage(changed.error())}}));
   }
 }
 

@@ -1,7 +1,5 @@
 #include "src/config/files.h"
 
-#include <fmt/format.h>
-
 #include "engine/base/files/durable.h"
 #include "engine/base/files/home.h"
 #include "engine/base/files/lock_file.h"
@@ -19,7 +17,9 @@ Result<HomeDir> open_home() {
 
 Outcome<> write(const HomeDir& home, std::string_view name, const json::Value& value) {
   const auto written = durable::writeFileAtomic(home.folder, name, json::toIndentedText(value) + "\n");
-  if (!written) return told(fmt::format("{} can't be saved: {}", name, fileErrorText(written.error())));
+  if (!written)
+    return told(i18n::tr_args("{file} can't be saved: {error}",
+                              {{"file", std::string(name)}, {"error", reason_of(written.error())}}));
   return {};
 }
 
@@ -47,12 +47,15 @@ Outcome<> change_json_file(std::string_view name, const std::function<Outcome<>(
   const auto home = open_home();
   if (!home) return told(home.error());
   const auto lock = fs::acquireLockFile(home->folder, "desktop.lock", lock_wait_ms);
-  if (!lock) return told(fmt::format("{} is in use by another window", name));
+  if (!lock) return told(i18n::tr_args("{file} is in use by another window", {{"file", std::string(name)}}));
   const auto text = fs::ifExists(fs::readFile(home->folder, name));
-  if (!text) return told(fmt::format("{} can't be read: {}", name, fileErrorText(text.error())));
+  if (!text)
+    return told(i18n::tr_args("{file} can't be read: {error}",
+                              {{"file", std::string(name)}, {"error", reason_of(text.error())}}));
   auto value = *text ? json::parseObject(**text, most_levels) : json::Value(json::Object());
   if (!value)
-    return told(fmt::format("{} is damaged. Mend or remove it first, so that nothing in it is lost.", name));
+    return told(i18n::tr_args("{file} is damaged. Mend or remove it first, so that nothing in it is lost.",
+                              {{"file", std::string(name)}}));
   TRY(change(*value));
   return write(*home, name, *value);
 }

@@ -126,7 +126,7 @@ Outcome<std::vector<std::string>> revert_files(const std::string& folder,
     if (reverted.empty()) return {};
     const auto done = git->act({"--literal-pathspecs", "checkout", "--"}, reverted);
     reverted.clear();
-    if (!done) return told("Git error: " + std::string(errorMessage(done.error())));
+    if (!done) return told(i18n::tr_args("Git error: {error}", {{"error", errorMessage(done.error())}}));
     if (!done->succeeded()) return told(std::string(text::trim(done->errorOutput)));
     return {};
   };

@@ -1,9 +1,9 @@
 #include "src/project/file_text.h"
 
-#include "engine/base/error_text.h"
 #include "engine/base/files/files.h"
 #include "engine/base/text/text.h"
 #include "engine/base/text/utf8.h"
+#include "src/text/outcome.h"
 #include "src/text/words.h"
 
 namespace tarv::project {
@@ -11,13 +11,13 @@ namespace tarv::project {
 TextPreview read_text_preview(const std::string& path) {
   constexpr std::size_t most = 512 << 10, searched = 8000;
   const auto file = fs::openRegularFile(fs::here, path, {.followLinks = true, .severalLinks = true});
-  if (!file) return {.problem = fileErrorText(file.error())};
+  if (!file) return {.problem = reason_of(file.error())};
   std::string bytes(most + 1, '\0');
   const auto read = fs::readAllAt(*file, bytes, 0);
-  if (!read) return {.problem = fileErrorText(read.error())};
+  if (!read) return {.problem = reason_of(read.error())};
   const bool truncated = *read > most;
   bytes.resize(std::min(*read, most));
-  if (std::string_view(bytes).substr(0, searched).contains('\0')) return {.problem = "Binary file"};
+  if (std::string_view(bytes).substr(0, searched).contains('\0')) return {.problem = i18n::tr("Binary file")};
   return {.text = text::toValidUtf8(bytes), .truncated = truncated};
 }
 

@@ -1,7 +1,5 @@
 #include "src/project/git_actions.h"
 
-#include <fmt/format.h>
-
 #include "engine/base/text/text.h"
 #include "src/project/git.h"
 #include "src/ui/unicode.h"
@@ -22,7 +20,7 @@ Outcome<std::string> run(const std::string& folder, std::initializer_list<std::s
   const auto git = Git::open(folder);
   if (!git) return told("This folder is in no git repository.");
   const auto result = git->act(arguments);
-  if (!result) return told(fmt::format("Git error: {}", errorMessage(result.error())));
+  if (!result) return told(i18n::tr_args("Git error: {error}", {{"error", errorMessage(result.error())}}));
   const std::string output = first_line(result->output), problem = first_line(result->errorOutput);
   if (result->succeeded()) return output;
   return told(!problem.empty() ? problem : !output.empty() ? output : std::string(refused));

@@ -6,18 +6,24 @@
 #include "engine/base/text/text.h"
 #include "native/paths.h"
 #include "src/project/git.h"
+#include "src/text/i18n.h"
 #include "src/text/secrets.h"
 #include "src/text/words.h"
 #include "src/ui/unicode.h"
 
 namespace tarv::project {
+
+using i18n::tr;
+using i18n::tr_args;
+
 namespace {
 
 constexpr std::size_t most_suggestions = 6;
 
 class Suggestions {
  public:
-  void add(std::string title, std::string prompt) {
+  void add(std::string_view title, std::string_view prompt) { add_filled(tr(title), tr(prompt)); }
+  void add_filled(std::string title, std::string prompt) {
     const bool known = std::ranges::count(list_, title, &TaskSuggestion::title) > 0;
     if (list_.size() < most_suggestions && !known) list_.push_back({std::move(title), std::move(prompt)});
   }
@@ -77,10 +83,10 @@ void suggest_commit(Suggestions& list, const Git& git) {
   const bool fits = words::count_chars(subject) <= most;
   const std::string shown =
       fits ? subject : std::string(ui::trim_white_space(words::first_chars(subject, most - 3))) + "...";
-  list.add("Review recent commit: " + shown,
-           fmt::format("Inspect the latest commit (`{}`) and check for regressions, missing edge cases, or "
-                       "follow-up cleanup.",
-                       subject));
+  list.add_filled(tr_args("Review recent commit: {subject}", {{"subject", shown}}),
+                  tr_args("Inspect the latest commit (`{subject}`) and check for regressions, missing edge "
+                          "cases, or follow-up cleanup.",
+                          {{"subject", subject}}));
 }
 
 void suggest_native(Suggestions& list, const Folder& folder) {
@@ -94,10 +100,10 @@ void suggest_native(Suggestions& list, const Folder& folder) {
              "cross-platform build "
              "issues.");
   } else if (app || root) {
-    const char* place = root ? "the Rust workspace" : "app/";
-    list.add(fmt::format("Run cargo test in {}", place),
-             fmt::format("Run `cargo test` in {}, list compiler warnings, and fix the highest-impact issues.",
-                         place));
+    list.add(root ? "Run cargo test in the Rust workspace" : "Run cargo test in app/",
+             root ? "Run `cargo test` in the Rust workspace, list compiler warnings, and fix the "
+                    "highest-impact issues."
+                  : "Run `cargo test` in app/, list compiler warnings, and fix the highest-impact issues.");
     list.add("Audit Cargo.toml dependencies",
              "Inspect `Cargo.toml` dependencies and module boundaries for unused crates, feature bloat, or "
              "compile "
@@ -121,21 +127,23 @@ void suggest_node(Suggestions& list, const Folder& folder) {
                                 : names("react") ? "React"
                                                  : "";
   if (!framework.empty()) {
-    list.add(fmt::format("Inspect {} mobile layout & performance", framework),
-             fmt::format("Audit the {} views for mobile overflow, layout shifts, and heavy client bundles.",
-                         framework));
-    list.add(
-        fmt::format("Audit {} routes and handlers", framework),
-        fmt::format(
-            "Trace the main {} routes and API handlers for error handling, loading states, and edge cases.",
-            framework));
+    const i18n::Argument name{"framework", framework};
+    list.add_filled(
+        tr_args("Inspect {framework} mobile layout & performance", {name}),
+        tr_args("Audit the {framework} views for mobile overflow, layout shifts, and heavy client bundles.",
+                {name}));
+    list.add_filled(tr_args("Audit {framework} routes and handlers", {name}),
+                    tr_args("Trace the main {framework} routes and API handlers for error handling, loading "
+                            "states, and edge cases.",
+                            {name}));
   }
   if (names("test") || names("lint")) {
-    const char* runner = folder.has_file({"bun.lock", "bun.lockb"}) ? "bun" : "the configured package runner";
     list.add(
         "Run project test and lint scripts",
-        fmt::format("Run the test and lint scripts from `package.json` using {} and fix any failing checks.",
-                    runner));
+        folder.has_file({"bun.lock", "bun.lockb"})
+            ? "Run the test and lint scripts from `package.json` using bun and fix any failing checks."
+            : "Run the test and lint scripts from `package.json` using the configured package runner and "
+              "fix any failing checks.");
   }
 }
 

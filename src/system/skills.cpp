@@ -63,7 +63,8 @@ Outcome<std::string> import_skill_folder(std::string_view source) {
   const std::string name(paths::name(from));
   if (name.empty()) return told("Bad folder");
   const std::string target = home_path({"skills", name});
-  if (fs::exists(fs::here, target)) return told(fmt::format("A skill named {} is already installed", name));
+  if (fs::exists(fs::here, target))
+    return told(i18n::tr_args("A skill named {name} is already installed", {{"name", name}}));
   // Whole or not at all.
   const std::string unfinished = home_path({"skills", "." + name + ".import"});
   (void)fs::deleteTree(fs::here, unfinished);

@@ -54,18 +54,18 @@ std::string installed_path() {
 }
 
 Outcome<> download(const UpdateInfo& info, const std::string& path, const CancelToken& cancel) {
-  constexpr std::string_view failed = "Could not download the update";
+  const auto failed = told("Could not download the update");
   net::Request request{.url = info.url, .followRedirects = true, .cancel = cancel};
   request.deadline = std::chrono::steady_clock::now() + std::chrono::minutes(15);
   net::Exchange exchange;
-  if (!exchange.send(request) || exchange.head().status != 200) return told(std::string(failed));
+  if (!exchange.send(request) || exchange.head().status != 200) return failed;
   const auto file = fs::open(
       fs::here, path, {.access = native::Access::write, .create = native::Create::ifMissing, .mode = 0700});
   if (!file) return told(file.error());
   digest::Sha256 digest;
   while (true) {
     const auto piece = exchange.read();
-    if (!piece) return told(std::string(failed));
+    if (!piece) return failed;
     if (piece->empty()) break;
     digest.update(*piece);
     if (const auto written = fs::writeAll(*file, *piece); !written) return told(written.error());
@@ -135,7 +135,8 @@ Outcome<> put_in_place(const std::string& file, const std::string& folder) {
     Result<> done = files.add(file, target);
     if (done) done = files.take_places();
     return done ? Outcome<>()
-                : told(fmt::format("The update can't be put in place: {}", fileErrorText(done.error())));
+                : told(i18n::tr_args("The update can't be put in place: {error}",
+                                     {{"error", reason_of(done.error())}}));
   }
   const std::string unpacked = folder + "/unpacked";
   (void)fs::makePathRecursive(unpacked);
@@ -149,7 +150,8 @@ Outcome<> put_in_place(const std::string& file, const std::string& folder) {
   Result<> replaced = files.add_all(program, std::string(paths::parent(target).value_or("/")));
   if (replaced) replaced = files.take_places();
   if (!replaced)
-    return told(fmt::format("The update can't be put in place: {}", fileErrorText(replaced.error())));
+    return told(
+        i18n::tr_args("The update can't be put in place: {error}", {{"error", reason_of(replaced.error())}}));
   return {};
 }
 

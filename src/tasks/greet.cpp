@@ -99,10 +99,10 @@ std::string command_label(std::string_view command) {
 }
 
 std::string command_title(std::string_view command) {
-  return command == "site" || command == "sites" ? "Build website"
-         : command == "plan"                     ? "Project plan"
-         : command == "goal"                     ? "New goal"
-         : command == "forge"                    ? "Forge build"
+  return command == "site" || command == "sites" ? tr("Build website")
+         : command == "plan"                     ? tr("Project plan")
+         : command == "goal"                     ? tr("New goal")
+         : command == "forge"                    ? tr("Forge build")
                                                  : words::capitalized(command);
 }
 
@@ -139,8 +139,8 @@ std::string title_from_message(std::string_view message) {
   std::string title = title_of_command(content);
   if (title.empty()) title = title_of(content);
   if (!title.empty()) return title;
-  if (!domain.empty()) return "Inspect " + domain;
-  if (!file.empty()) return "Review " + file;
+  if (!domain.empty()) return i18n::tr_args("Inspect {site}", {{"site", domain}});
+  if (!file.empty()) return i18n::tr_args("Review {file}", {{"file", file}});
   if (content.empty() && !skill.empty()) return compose_title(title_words(skill));
   if (message.find(fence) != message.npos) return tr("Code review");
   return content.empty() ? tr("Quick chat") : tr("New task");

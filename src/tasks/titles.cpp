@@ -43,7 +43,7 @@ std::string title_from_log(const std::string& id) {
     quick = std::move(title);
   }
   if (!quick.empty()) return quick;
-  return "Session · " + id.substr(id.size() - std::min<std::size_t>(id.size(), 5));
+  return tr("Session") + " · " + id.substr(id.size() - std::min<std::size_t>(id.size(), 5));
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "engine/base/error_text.h"
+#include "src/text/i18n.h"
 
 namespace tarv {
 
@@ -18,13 +19,16 @@ T take(std::expected<T, Problem>& result) {
 }
 }  // namespace detail
 
-// `return told("The key is empty");` in a function that returns an Outcome.
-inline std::unexpected<std::string> told(std::string sentence) {
-  return std::unexpected(std::move(sentence));
+// `return told("The key is empty");` in a function that returns an Outcome: the user's language has it.
+inline std::unexpected<std::string> told(std::string_view sentence) {
+  return std::unexpected(i18n::tr(sentence));
 }
 // About a file: "the disk is full".
+inline std::string reason_of(Error error) {
+  return i18n::tr(fileErrorText(error));
+}
 inline std::unexpected<std::string> told(Error error) {
-  return std::unexpected(fileErrorText(error));
+  return std::unexpected(reason_of(error));
 }
 
 // The sentence, empty when all went well.

@@ -3,6 +3,7 @@
 #include "engine/base/text/text.h"
 #include "engine/base/text/utf8.h"
 #include "src/ui/painter.h"
+#include "src/ui/translator.h"
 #include "src/ui/unicode.h"
 #include "src/ui/widgets.h"
 
@@ -210,7 +211,7 @@ Element header_of(std::string label, Color color, const std::string& id, const S
                  .row()
                  .align(Align::center)
                  .gap(5)
-                 .child(Box().font_size(11.5F).color(theme_of(app).text_4).child("Effort"))
+                 .child(Box().font_size(11.5F).color(theme_of(app).text_4).child(translated(app, "Effort")))
                  .child(value));
 }
 
@@ -329,8 +330,8 @@ EffortSlider::EffortSlider(Properties p, Window& window) {
   Element::width(width)
       .column()
       .gap(4)
-      .child(header_of(shown_label(p.levels[moment.level], app.text()), at_top ? accent : theme.text, p.id, s,
-                       app))
+      .child(header_of(translated(app, shown_label(p.levels[moment.level], app.text())),
+                       at_top ? accent : theme.text, p.id, s, app))
       .child(bar);
   on_press([](MouseEvent& event, Window&) { event.stop_propagation(); });
 }

@@ -24,11 +24,6 @@ inline constexpr Action Backspace{"text_input::Backspace"}, Delete{"text_input::
     ShowCharacterPalette{"text_input::ShowCharacterPalette"};
 }  // namespace text_input
 
-// The lookup of interface texts; a placeholder goes through it when the application has set one.
-struct Translator {
-  std::function<std::string(std::string_view)> translate;
-};
-
 struct TextInputEvent {
   enum Kind : std::uint8_t { changed, submit, image_pasted };
   Kind kind = changed;

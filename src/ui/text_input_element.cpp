@@ -3,6 +3,7 @@
 #include "src/ui/painter.h"
 #include "src/ui/text_input.h"
 #include "src/ui/theme.h"
+#include "src/ui/translator.h"
 #include "src/ui/unicode.h"
 
 namespace tarv::ui {
@@ -214,9 +215,7 @@ class TextInputContent : public Content {
   void draw_placeholder(const TextInput& self, Rect bounds, Painter& painter, Window& window,
                         const Theme& theme) const {
     std::string text = self.placeholder_;
-    if (self.options_.translate_placeholder && window.app().has_global<Translator>()) {
-      text = window.app().global<Translator>().translate(text);
-    }
+    if (self.options_.translate_placeholder) text = translated(window.app(), text);
     text = text.substr(0, text.find('\n'));
     painter.text(window.app().text().shape_line(text, style_.font), {bounds.x + placeholder_inset, bounds.y},
                  row_height, theme.text_4);

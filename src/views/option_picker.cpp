@@ -1,5 +1,6 @@
 #include "src/views/option_picker.h"
 
+#include "src/text/i18n.h"
 #include "src/ui/widgets.h"
 #include "src/views/menus.h"
 
@@ -31,9 +32,9 @@ ui::Element menu_of(const ConfigOption& option, const std::string& key, TarvApp:
       self.set_config_option(id, value, context);
       context.notify();
     };
-    menu.child(
-        ui::menu_item("mi-" + key + "-" + choice.value, choice.name, choice.value == option.current_value, cx)
-            .on_click(cx.listener(choose)));
+    menu.child(ui::menu_item("mi-" + key + "-" + choice.value, i18n::tr(choice.name),
+                             choice.value == option.current_value, cx)
+                   .on_click(cx.listener(choose)));
   }
   return menu;
 }
@@ -49,7 +50,8 @@ std::optional<ui::Element> option_picker(TarvApp& app, const std::string& key, T
   const bool open = app.window.open_menu == menu;
   return ui::dropdown(
       {.id = menu,
-       .button = ui::dropdown_chip("chip-" + key, current ? current->name : option->current_value, open, cx),
+       .button = ui::dropdown_chip("chip-" + key, current ? i18n::tr(current->name) : option->current_value,
+                                   open, cx),
        .open = open,
        .menu = [option, &key, &cx] { return menu_of(*option, key, cx); },
        .toggle = toggle_menu(menu, cx),

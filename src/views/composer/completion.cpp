@@ -77,7 +77,7 @@ std::vector<Completion> commands(const TarvApp& app) {
   if (!task) return out;
   for (const app::AvailableCommand& command : task->commands) {
     if (std::ranges::find(own_commands, command.name, &Completion::name) == std::end(own_commands))
-      out.push_back({Kind::command, command.name, command.description});
+      out.push_back({Kind::command, command.name, tr(command.description)});
   }
   return out;
 }

@@ -1,3 +1,4 @@
+#include "src/text/i18n.h"
 #include "src/ui/action_table.h"
 #include "src/ui/widgets.h"
 #include "src/views/composer/completion.h"
@@ -6,6 +7,7 @@ namespace tarv::views {
 
 using namespace ui;
 using app::TarvApp;
+using i18n::tr;
 using Cx = TarvApp::Cx;
 using Kind = Completion::Kind;
 
@@ -54,7 +56,7 @@ Element completion_menu(const TarvApp& app, const std::vector<Completion>& entri
                  .padding({6, 10, 2, 10})
                  .font_size(11)
                  .color(theme_of(cx).text_5)
-                 .child("↑↓ Select   Enter / Tab Add   Esc Close"));
+                 .child(tr("↑↓ Select   Enter / Tab Add   Esc Close")));
   Box place;
   place.absolute().size(0).left(0);
   upwards ? place.top(-8) : place.bottom(-8);

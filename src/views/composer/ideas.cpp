@@ -3,12 +3,15 @@
 #include "engine/base/text/text.h"
 #include "native/paths.h"
 #include "src/store/db.h"
+#include "src/text/i18n.h"
 #include "src/text/secrets.h"
 #include "src/text/words.h"
 
 namespace tarv::views {
 
 using app::TarvApp;
+using i18n::tr;
+using i18n::tr_args;
 using project::TaskSuggestion;
 
 namespace {
@@ -37,15 +40,15 @@ constexpr FileIdea file_ideas[] = {
      {"Check what happens when you clear a search",
       "Simulate a slow query followed by clearing the field. Check that stale results cannot reappear."}},
     {{"test", "test"},
-     {"Run the changed tests in",
+     {"Run the changed tests in {file}",
       "Run only the affected tests. Explain any failure and give me the smallest reproducible case."}},
     {{"view", "screen"},
-     {"Try a narrow screen with",
+     {"Try a narrow screen with {file}",
       "Check the updated UI with long labels and larger text. Show the first clipped or overlapping control "
       "and a "
       "minimal fix."}},
     {{"", ""},
-     {"Find a regression in",
+     {"Find a regression in {file}",
       "Read the diff and its closest caller. Check a boundary case affected by the change and report only "
       "reproducible problems."}}};
 
@@ -175,9 +178,9 @@ TaskSuggestion idea_for(const std::string& path) {
     return stem.contains(row.words[0]) || stem.contains(row.words[1]) ||
            (row.words[0] == "view" && is_layout);
   });
-  std::string title(found->idea.title);
-  if (title.ends_with(" in") || title.ends_with(" with")) title += " " + name;
-  return {title, "Review the local changes in `" + path + "`. " + std::string(found->idea.prompt)};
+  return {tr_args(found->idea.title, {{"file", name}}),
+          tr_args("Review the local changes in `{file}`. {idea}",
+                  {{"file", path}, {"idea", tr(found->idea.prompt)}})};
 }
 
 class Ideas {
@@ -188,13 +191,16 @@ class Ideas {
       list_.push_back(std::move(idea));
   }
   void add(const Idea& idea, std::string title = {}) {
-    if (title.empty()) title = idea.title;
-    add_whole({std::move(title), project_.empty() ? std::string(idea.prompt)
-                                                  : "In " + project_ + ": " + std::string(idea.prompt)});
+    if (title.empty()) title = tr(idea.title);
+    add_whole({std::move(title),
+               project_.empty()
+                   ? tr(idea.prompt)
+                   : tr_args("In {project}: {idea}", {{"project", project_}, {"idea", tr(idea.prompt)}})});
   }
   // The title names the project.
-  void add_here(const Idea& idea, const char* between) {
-    add(idea, project_.empty() ? std::string(idea.title) : std::string(idea.title) + between + project_);
+  void add_here(const Idea& idea, const char* title) {
+    add(idea, project_.empty() ? tr(idea.title)
+                               : tr_args(title, {{"idea", tr(idea.title)}, {"project", project_}}));
   }
   std::vector<TaskSuggestion> take() { return std::move(list_); }
 
@@ -273,11 +279,12 @@ std::vector<TaskSuggestion> task_ideas(const TarvApp& app) {
       for (const Idea& idea : phone_ideas) out.add(idea);
     add_themes(titles, out);
   }
-  for (const Idea& idea : role().ideas) out.add_here(idea, " in ");
+  for (const Idea& idea : role().ideas) out.add_here(idea, "{idea} in {project}");
   out.add_whole(
-      {"Try setting up " + (known ? project->name : std::string("this")) + " from the README",
-       "Compare the README setup steps to the build files. Flag stale commands with replacements."});
-  for (const Idea& idea : general_ideas) out.add_here(idea, " · ");
+      {known ? tr_args("Try setting up {project} from the README", {{"project", project->name}})
+             : tr("Try setting up this from the README"),
+       tr("Compare the README setup steps to the build files. Flag stale commands with replacements.")});
+  for (const Idea& idea : general_ideas) out.add_here(idea, "{idea} · {project}");
   return out.take();
 }
 

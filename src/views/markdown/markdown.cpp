@@ -136,13 +136,11 @@ class Renderer {
     static constexpr Color violet{0.75F, 0.6F, 0.65F, 1}, amber{0.11F, 0.85F, 0.55F, 1},
         green{0.4F, 0.5F, 0.5F, 1};
     const std::string& kind = block.text;
-    const Color color = kind == "note"        ? link_color(theme_)
-                        : kind == "tip"       ? green
-                        : kind == "important" ? violet
-                        : kind == "warning"   ? amber
-                                              : theme_.danger;
-    std::string label = kind;
-    label[0] = static_cast<char>(std::toupper(static_cast<unsigned char>(label[0])));
+    const auto [label, color] = kind == "note"        ? std::pair("Note", link_color(theme_))
+                                : kind == "tip"       ? std::pair("Tip", green)
+                                : kind == "important" ? std::pair("Important", violet)
+                                : kind == "warning"   ? std::pair("Warning", amber)
+                                                      : std::pair("Caution", theme_.danger);
     Box out;
     out.gap(6).padding({2, 0, 2, 14}).border_left(2, color);
     out.child(Box().font_size(look_.size - 1).font_weight(500).color(color).child(i18n::tr(label)));

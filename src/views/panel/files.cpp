@@ -178,7 +178,7 @@ Element source(const std::shared_ptr<app::OpenFile>& file, Cx& cx) {
       Box text;
       text.fill_rest().clip().no_wrap();
       if (is_note) {
-        text.color(theme.text_4).child(tr(file->note));
+        text.color(theme.text_4).child(file->note);
       } else {
         text.child(code_line(file->lines[i].text, file->lines[i].tokens, theme));
       }

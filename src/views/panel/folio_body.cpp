@@ -51,8 +51,10 @@ Element isolated(const Folio& folio, Cx& cx) {
                      .font_size(12.5F)
                      .font_weight(500)
                      .color(theme.text)
-                     .child("Sandboxed " + std::string(folios::kind_label(folio.kind)) + " artifact"))
-          .child(Box().font_size(11.5F).color(theme.text_5).child("Isolated with Content-Security-Policy")));
+                     .child(i18n::tr_args("Sandboxed {kind} artifact",
+                                          {{"kind", tr(folios::kind_label(folio.kind))}})))
+          .child(
+              Box().font_size(11.5F).color(theme.text_5).child(tr("Isolated with Content-Security-Policy"))));
   card.child(button("fl-open-sandbox", tr("Open Preview"), true, cx)
                  .on_click(cx.listener([folio](TarvApp& app, Cx& cx) { open_folio_page(app, folio, cx); })));
   return Box().gap(10).child(card).child(markdown::code_block(folio.kind, folio.content, theme));

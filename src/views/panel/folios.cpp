@@ -37,9 +37,10 @@ void save(Folio folio, const std::string& set, Cx& cx) {
 void create(TarvApp& app, Cx& cx) {
   const FoliosState& state = app.panel.folios;
   if (state.list.empty())
-    return save(
-        {.title = "Notes", .kind = "markdown", .content = "# Notes\n\nWrite specs, tables, or docs here."},
-        state.set, cx);
+    return save({.title = tr("Notes"),
+                 .kind = "markdown",
+                 .content = "# " + tr("Notes") + "\n\n" + tr("Write specs, tables, or docs here.")},
+                state.set, cx);
   // The store names a folio after its title; another one must not be replaced.
   const auto is_taken = [&](std::size_t n) {
     return std::ranges::find(state.list, "folio-" + std::to_string(n), &Folio::id) != state.list.end();
@@ -114,7 +115,7 @@ Element tab(const Folio& folio, bool selected, Cx& cx) {
         app.panel.folios.deleting = std::nullopt;
       }))
       .child(Text(folio.title).no_wrap())
-      .child(Box().font_size(10).color(theme.text_5).child(folios::kind_label(folio.kind)));
+      .child(Box().font_size(10).color(theme.text_5).child(tr(folios::kind_label(folio.kind))));
 }
 
 template <class F>
@@ -174,7 +175,8 @@ Element editor(const FoliosState& state, Cx& cx) {
     changed.content = app.panel.folios.editor.read().content();
     save(std::move(changed), app.panel.folios.editing_set, cx);
   };
-  const std::string title = "Editing " + folio.title + " (v" + std::to_string(folio.version) + ")";
+  const std::string title = i18n::tr_args(
+      "Editing {title} (v{version})", {{"title", folio.title}, {"version", std::to_string(folio.version)}});
   return Box()
       .gap(10)
       .child(Box().font_size(11.5F).color(theme_of(cx).text_4).child(title))

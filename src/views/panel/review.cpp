@@ -160,17 +160,18 @@ Element summary(TarvApp& app, const std::vector<ReviewEntry>& entries, Cx& cx) {
   Box out;
   out.row().fixed().height(34).align(Align::center).gap(8).padding({0, 16, 10, 16}).font_size(12.5F);
   if (live) {
-    out.child(
-        Box()
-            .row()
-            .fill_rest()
-            .gap(6)
-            .align(Align::center)
-            .child(spinning("ed-spin", icon("loading", 12, theme.text_4)))
-            .child(pulsing("ed-live", Box()
-                                          .one_line()
-                                          .color(theme.text)
-                                          .child(tr("Editing") + " " + name_and_folder(live->path).first))));
+    out.child(Box()
+                  .row()
+                  .fill_rest()
+                  .gap(6)
+                  .align(Align::center)
+                  .child(spinning("ed-spin", icon("loading", 12, theme.text_4)))
+                  .child(pulsing("ed-live",
+                                 Box()
+                                     .one_line()
+                                     .color(theme.text)
+                                     .child(i18n::tr_args("Editing {file}",
+                                                          {{"file", name_and_folder(live->path).first}})))));
   } else {
     const std::string count = std::to_string(files);
     const std::string title = files == 0   ? ""

@@ -5,6 +5,9 @@
 
 namespace tarv::views {
 
+using i18n::tr;
+using i18n::tr_args;
+
 namespace {
 
 // "main.cpp" of "src/main.cpp --fix"; empty for what is no file.
@@ -24,26 +27,29 @@ std::string live_label(const app::TaskState& task) {
     const auto* each = std::get_if<app::ToolCallEntry>(&task.items[i]);
     if (each && is_running(*each)) call = each;
   }
-  if (!call) return i18n::tr("Tarv is cooking...");
+  if (!call) return tr("Tarv is cooking...");
   const std::string kind = words::folded(call->kind), file = file_of(*call);
   const auto is = [&](std::initializer_list<const char*> parts) {
     return std::ranges::any_of(parts, [&](const char* part) { return kind.contains(part); });
   };
-  if (is({"glob", "grep", "search", "find"})) return "Tarv is searching the project...";
-  if (is({"read", "view", "inspect"})) return "Tarv is reading " + (file.empty() ? "the code" : file) + "...";
+  if (is({"glob", "grep", "search", "find"})) return tr("Tarv is searching the project...");
+  if (is({"read", "view", "inspect"}))
+    return file.empty() ? tr("Tarv is reading the code...")
+                        : tr_args("Tarv is reading {file}...", {{"file", file}});
   if (is({"write", "edit", "patch"}))
-    return file.empty() ? "Tarv is writing code..." : "Tarv is editing " + file + "...";
+    return file.empty() ? tr("Tarv is writing code...")
+                        : tr_args("Tarv is editing {file}...", {{"file", file}});
   if (is({"shell", "bash", "exec", "cmd", "term"})) {
     static constexpr const char* phrases[] = {"Tarv is cooking — running checks...",
                                               "Tarv is running a command...",
                                               "Tarv is grinding through commands..."};
-    return phrases[task.items.size() % std::size(phrases)];
+    return tr(phrases[task.items.size() % std::size(phrases)]);
   }
-  if (is({"web", "fetch", "browse"})) return "Tarv is looking that up...";
-  if (is({"crew", "delegate", "agent"})) return "Tarv is teaming up with the crew...";
-  if (is({"media", "image", "doc"})) return "Tarv is crafting the output...";
-  if (is({"toolbox"})) return "Tarv is picking the right tools...";
-  return "Tarv is cooking...";
+  if (is({"web", "fetch", "browse"})) return tr("Tarv is looking that up...");
+  if (is({"crew", "delegate", "agent"})) return tr("Tarv is teaming up with the crew...");
+  if (is({"media", "image", "doc"})) return tr("Tarv is crafting the output...");
+  if (is({"toolbox"})) return tr("Tarv is picking the right tools...");
+  return tr("Tarv is cooking...");
 }
 
 }  // namespace tarv::views
