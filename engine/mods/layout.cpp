@@ -5,10 +5,10 @@
 #include <algorithm>
 #include <array>
 
+#include "engine/base/digest/random_hex.h"
 #include "engine/base/files/durable.h"
 #include "engine/base/files/home.h"
 #include "engine/base/text/text.h"
-#include "native/random.h"
 
 namespace tarv::mods {
 namespace {
@@ -44,9 +44,7 @@ std::string linkTarget(std::string_view name, std::string_view id) {
 }
 
 std::string newId() {
-  std::array<unsigned char, idLength / 2> bytes;
-  native::randomBytes(bytes);
-  return fmt::format("{:02x}", fmt::join(bytes, ""));
+  return digest::randomHex(idLength / 2);
 }
 
 bool isId(std::string_view text) {

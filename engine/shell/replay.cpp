@@ -3,11 +3,11 @@
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 
+#include "engine/base/digest/random_hex.h"
 #include "engine/base/files/durable.h"
 #include "engine/base/system/system_error.h"
 #include "engine/base/system/trace.h"
 #include "native/paths.h"
-#include "native/random.h"
 #include "native/unnamed_file.h"
 
 namespace tarv::shell {
@@ -28,9 +28,7 @@ std::string pieceHead(OutputStream stream, std::uint64_t length) {
 }
 
 std::string newName() {
-  std::array<unsigned char, 16> random;
-  native::randomBytes(random);
-  return fmt::format("tarv-command-replay-{:02x}{}", fmt::join(random, ""), ending);
+  return fmt::format("tarv-command-replay-{}{}", digest::randomHex(16), ending);
 }
 
 bool isHandle(std::string_view name) {

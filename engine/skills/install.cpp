@@ -1,14 +1,12 @@
 #include "engine/skills/install.h"
 
-#include <fmt/format.h>
-
+#include "engine/base/digest/random_hex.h"
 #include "engine/base/files/copy_folder.h"
 #include "engine/base/files/durable.h"
 #include "engine/base/files/lock_file.h"
 #include "engine/base/system/trace.h"
 #include "engine/skills/skill_files.h"
 #include "native/paths.h"
-#include "native/random.h"
 
 namespace tarv::skills {
 namespace {
@@ -85,10 +83,7 @@ class Installer {
 
   // False when the skill of that name is not ours to replace.
   Result<bool> install(const fs::Folder& folder, const std::string& name) {
-    unsigned char random[16];
-    native::randomBytes(random);
-    const std::string work =
-        paths::join({request_.skillsFolder, fmt::format(".skill-install-{:02x}", fmt::join(random, ""))});
+    const std::string work = paths::join({request_.skillsFolder, ".skill-install-" + digest::randomHex(16)});
     TRY(fs::makeDir(fs::here, work, 0700));
     auto done = swapIn(folder, name, work);
     if (done || done.error() != Error::SkillInstallRollbackFailed) removeQuietly(work);

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "engine/base/digest/random_hex.h"
 #include "engine/base/error_text.h"
 #include "engine/base/files/files.h"
 #include "engine/base/files/paths.h"
@@ -14,7 +15,6 @@
 #include "engine/skills/install.h"
 #include "engine/tools/arguments.h"
 #include "native/folders.h"
-#include "native/random.h"
 
 namespace tarv::skills {
 namespace {
@@ -24,11 +24,8 @@ constexpr std::int64_t cloneLimitMs = 300'000;  // repositories of skills may ho
 class TemporaryFolder {
  public:
   static Result<TemporaryFolder> make() {
-    unsigned char random[16];
-    native::randomBytes(random);
     TemporaryFolder folder;
-    std::string path =
-        fmt::format("{}/tarv-skill-install-{:02x}", native::tempFolder(), fmt::join(random, ""));
+    std::string path = native::tempFolder() + "/tarv-skill-install-" + digest::randomHex(16);
     TRY(fs::makeDir(fs::here, path, 0700));
     folder.path_ = std::move(path);
     return folder;

@@ -1,13 +1,11 @@
 #include "engine/tools/staged_file.h"
 
-#include <fmt/format.h>
-
+#include "engine/base/digest/random_hex.h"
 #include "engine/base/files/durable.h"
 #include "engine/base/files/home.h"
 #include "engine/base/files/io.h"
 #include "engine/base/files/paths.h"
 #include "engine/base/system/env.h"
-#include "native/random.h"
 
 namespace tarv::fileMutation {
 namespace {
@@ -24,9 +22,7 @@ Result<HomeDir> openHome() {
 }  // namespace
 
 Result<> StagedFile::create(const fs::Folder& folder, std::string_view path, const fs::File& replaces) {
-  unsigned char random[16];
-  native::randomBytes(random);
-  const std::string name = fmt::format("{}{:02x}", prefix, fmt::join(random, ""));
+  const std::string name = std::string(prefix) + digest::randomHex(16);
   std::optional<std::uint32_t> mode;
   if (replaces) mode = TRY(fs::statFile(replaces)).mode;
   folder_ = &folder;

@@ -1,16 +1,14 @@
 #include "src/accounts/kimi.h"
 
-#include <fmt/format.h>
-
 #include "engine/auth/oauth/form.h"
 #include "engine/base/digest/digest.h"
+#include "engine/base/digest/random_hex.h"
 #include "engine/base/files/files.h"
 #include "engine/base/files/home.h"
 #include "engine/base/files/lock_file.h"
 #include "engine/base/system/clock.h"
 #include "engine/base/system/env.h"
 #include "engine/base/text/text.h"
-#include "native/random.h"
 #include "src/accounts/token_output.h"
 #include "src/config/files.h"
 
@@ -24,10 +22,7 @@ std::string device_id() {
   const std::string path = config::home_path("kimi-device-id");
   const std::string known = fs::readFile(fs::here, path).value_or("");
   if (!text::trim(known).empty()) return std::string(text::trim(known));
-  unsigned char bytes[16];
-  native::randomBytes(bytes);
-  std::string id;
-  for (const unsigned char byte : bytes) id += fmt::format("{:02x}", byte);
+  const std::string id = digest::randomHex(16);
   (void)fs::writeFile(fs::here, path, id, 0600);  // else the next request has another id
   return id;
 }

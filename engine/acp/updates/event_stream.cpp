@@ -1,24 +1,14 @@
 #include "engine/acp/updates/event_stream.h"
 
-#include <fmt/format.h>
-
 #include "engine/agent/subagents/host.h"
+#include "engine/base/digest/random_hex.h"
 #include "engine/base/system/clock.h"
 #include "engine/base/system/trace.h"
-#include "native/random.h"
 
 namespace tarv {
 namespace {
 
 using acp::EventData;
-
-std::string newExecution() {
-  std::array<unsigned char, 16> bytes;
-  native::randomBytes(bytes);
-  std::string digits;
-  for (const unsigned char byte : bytes) digits += fmt::format("{:02x}", byte);
-  return digits;
-}
 
 void tellReply(EventData& data, const ModelReply& reply) {
   constexpr std::string_view reasons[] = {"stop", "length", "content-filter", "tool-calls", "error", "other"};
@@ -33,7 +23,7 @@ void tellReply(EventData& data, const ModelReply& reply) {
 }  // namespace
 
 EventStream::EventStream(RpcOutput& output, Run run)
-    : output_(output), run_(std::move(run)), execution_(newExecution()) {}
+    : output_(output), run_(std::move(run)), execution_(digest::randomHex(16)) {}
 
 void EventStream::send(std::string_view type, const std::function<void(EventData&)>& tell) {
   EventData data(run_.captures);

@@ -1,11 +1,11 @@
 #include "engine/acp/updates/update_texts.h"
 
 #include "engine/base/digest/base64.h"
+#include "engine/base/digest/random_hex.h"
 #include "engine/base/json/json.h"
 #include "engine/base/system/clock.h"
 #include "engine/sessions/stored_values.h"
 #include "native/paths.h"
-#include "native/random.h"
 
 namespace tarv::acp {
 namespace {
@@ -68,15 +68,7 @@ std::string updateParams(std::string_view sessionId, std::string_view update) {
 }
 
 std::string newMessageId() {
-  unsigned char random[16];
-  native::randomBytes(random);
-  constexpr std::string_view digits = "0123456789abcdef";
-  std::string id;
-  for (const unsigned char byte : random) {
-    id += digits[byte >> 4];
-    id += digits[byte & 15];
-  }
-  return id;
+  return digest::randomHex(16);
 }
 
 namespace updates {

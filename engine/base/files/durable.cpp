@@ -2,12 +2,12 @@
 
 #include <fmt/format.h>
 
+#include "engine/base/digest/random_hex.h"
 #include "engine/base/files/io.h"
 #include "engine/base/files/paths.h"
 #include "engine/base/system/env.h"
 #include "engine/base/text/text.h"
 #include "engine/base/text/utf8.h"
-#include "native/random.h"
 
 namespace tarv::durable {
 
@@ -28,9 +28,7 @@ void removeTempFile(const fs::Folder& folder, std::string_view name) {
 }
 
 std::string temporaryName(std::string_view name) {
-  unsigned char random[16];
-  native::randomBytes(random);
-  return fmt::format(".{}.tmp.{:02x}", name, fmt::join(random, ""));
+  return fmt::format(".{}.tmp.{}", name, digest::randomHex(16));
 }
 
 Error asUnsafe(Error error) {

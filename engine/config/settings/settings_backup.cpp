@@ -4,13 +4,13 @@
 
 #include <algorithm>
 
+#include "engine/base/digest/random_hex.h"
 #include "engine/base/files/durable.h"
 #include "engine/base/json/json.h"
 #include "engine/base/system/clock.h"
 #include "engine/base/system/trace.h"
 #include "engine/base/text/number.h"
 #include "engine/config/settings/settings_file.h"
-#include "native/random.h"
 
 namespace tarv::settings_backup {
 namespace {
@@ -89,10 +89,8 @@ Result<> writeCopy(const fs::Folder& home, Kind kind, std::string_view contents)
   std::uint64_t sequence = 0;
   for (const Copy& copy : copies) sequence = std::max(sequence, copy.sequence.value_or(0));
   if (sequence == UINT64_MAX) return fail(Error::BackupSequenceExhausted);
-  unsigned char nonce[16];
-  native::randomBytes(nonce);
-  const std::string name = fmt::format("{}{}-{:016x}-{:02x}", prefixes[static_cast<int>(kind)],
-                                       clock::nowMs(), sequence + 1, fmt::join(nonce, ""));
+  const std::string name = fmt::format("{}{}-{:016x}-{}", prefixes[static_cast<int>(kind)], clock::nowMs(),
+                                       sequence + 1, digest::randomHex(16));
   TRY(durable::writeFileAtomic(folder, name, contents));
   copies.insert(copies.begin(), *parseName(name));
   prune(folder, copies, kind, kept[static_cast<int>(kind)]);

@@ -1,7 +1,6 @@
 #include "engine/mcp/call_socket/host.h"
 
-#include <fmt/format.h>
-
+#include "engine/base/digest/random_hex.h"
 #include "engine/base/files/files.h"
 #include "engine/base/system/system_error.h"
 #include "engine/base/system/trace.h"
@@ -9,7 +8,6 @@
 #include "native/local_socket.h"
 #include "native/net.h"
 #include "native/paths.h"
-#include "native/random.h"
 
 namespace tarv::mcp_call {
 namespace {
@@ -17,14 +15,6 @@ namespace {
 constexpr std::size_t mostVisits = 64;
 constexpr std::size_t mostRequestBytes = mostArgumentBytes + 65'536;
 constexpr int longestRequest = 10'000;  // milliseconds until it is all there
-
-std::string randomHex(std::size_t bytes) {
-  std::vector<unsigned char> random(bytes);
-  native::randomBytes(random);
-  std::string text;
-  for (const unsigned char byte : random) text += fmt::format("{:02x}", byte);
-  return text;
-}
 
 Reply refusal(Reason reason, std::string text) {
   return {.status = Status::refused, .reason = reason, .text = std::move(text)};
@@ -67,7 +57,7 @@ Host::Pass::~Pass() {
 }
 
 Result<> Host::open() {
-  path_ = paths::join({native::tempFolder(), "tarv-call-" + randomHex(8)});
+  path_ = paths::join({native::tempFolder(), "tarv-call-" + digest::randomHex(8)});
   listener_ = TRY(fromSystem(native::listenAtPath(path_)));
   acceptor_ = std::jthread([this] { acceptAll(); });
   return {};
@@ -81,7 +71,7 @@ std::shared_ptr<Host::Pass> Host::admit() {
       return nullptr;
     }
   }
-  const std::string token = *tokens_.insert(randomHex(32)).first;
+  const std::string token = *tokens_.insert(digest::randomHex(32)).first;
   return std::make_shared<Pass>(*this,
                                 env::Map{{"TARV_MCP_CALL_SOCKET", path_}, {"TARV_MCP_CALL_TOKEN", token}});
 }
