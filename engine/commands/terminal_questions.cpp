@@ -38,11 +38,17 @@ class Limit {
   std::jthread timer_;  // last: it uses the rest
 };
 
+// Further lines of a description stand below its option.
+std::string indented(std::string text) {
+  for (std::size_t at = 0; (at = text.find('\n', at)) != text.npos;) text.insert(++at, "     ");
+  return text;
+}
+
 std::string questionText(const std::string& prompt, const std::vector<mcp_elicit::Option>& options) {
   std::string text = "\n" + prompt + "\n";
   for (std::size_t i = 0; i < options.size(); ++i) {
     text += fmt::format("  {}. {}", i + 1, options[i].label);
-    if (!options[i].description.empty()) text += " — " + options[i].description;
+    if (!options[i].description.empty()) text += " — " + indented(options[i].description);
     text += '\n';
   }
   return text + (options.empty() ? "Enter a value: " : "Choose a number or enter a value: ");
@@ -67,7 +73,8 @@ Result<AskAnswers> TerminalQuestions::ask(const std::vector<AskQuestion>& questi
   for (const AskQuestion& question : questions) {
     std::vector<mcp_elicit::Option> options;
     for (const AskOption& option : question.options)
-      options.push_back({text::sanitized(option.label), text::sanitized(option.description.value_or(""))});
+      options.push_back(
+          {text::sanitized(option.label), text::allocSanitized(text::trim(option.description.value_or("")))});
     const auto reply = TRY(ask(text::allocSanitized(question.text), options, cancel));
     if (!reply || (!reply->option && reply->text.empty())) return std::nullopt;
     answers.push_back(reply->option ? question.options[*reply->option].label : reply->text);

@@ -18,11 +18,6 @@ bool isSourceRef(std::string_view name) {
   return text::isValidUtf8Bounded(name, 512) && text::isOneLine(name);
 }
 
-bool isSupported(std::string_view mediaType) {
-  return mediaType == "image/png" || mediaType == "image/jpeg" || mediaType == "image/gif" ||
-         mediaType == "image/webp";
-}
-
 // Typed by its bytes: labels are often wrong. One that is too large for model servers is replaced by a
 // smaller copy.
 Result<> takeBytes(ToolImage& image, std::string base64) {
@@ -86,6 +81,10 @@ Result<std::optional<ToolImage>> readImage(const Block& block) {
 }
 
 }  // namespace
+
+bool isSupported(std::string_view mediaType) {
+  return text::isOneOf(mediaType, {"image/png", "image/jpeg", "image/gif", "image/webp"});
+}
 
 Result<std::vector<ToolImage>> collectBlocks(const json::Array& content) {
   std::vector<ToolImage> images;

@@ -28,6 +28,11 @@ void RunVision::beginTurn(std::span<const ConversationFrame> history, const User
   add(prompt);
 }
 
+std::uint64_t RunVision::answerLimit() const {
+  constexpr auto kind = static_cast<std::size_t>(ContextLimitKind::imageAdapterOutput);
+  return base_.settings.contextLimits[kind].effectiveBytes();
+}
+
 ModelCallOutcome RunVision::ask(ModelCallRequest request) {
   const LoadedSettings& settings = base_.settings;
   request.model = {base_.provider->provider(), model_};

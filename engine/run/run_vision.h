@@ -17,6 +17,7 @@ class RunVision final : public VisionService {
   bool available() const { return !model_.empty(); }
 
   const std::vector<ImageEntry>& images() const override { return images_; }
+  std::uint64_t answerLimit() const override;
   ModelCallOutcome ask(ModelCallRequest request) override;
 
  private:

@@ -16,6 +16,8 @@ constexpr FailureText failureTexts[] = {
     {"image_unavailable", "Vision could not safely load or verify this image.",
      "Explain the local image failure; do not retry the same snapshot unchanged.",
      "requested images were unavailable or failed verification", false},
+    {"image_unavailable", "Vision could not load this image file: {}.", otherFile,
+     "requested images were unavailable or failed verification", false},
     {"provider_response_invalid", "Vision received an invalid provider response after one retry.",
      "Try a later explicit Vision call if useful, or continue without visual claims.",
      "provider response stayed invalid after one retry"},
@@ -54,6 +56,13 @@ bool readTexts(const json::Value* list, std::vector<std::string>& texts) {
     texts.push_back(*element.string());
   }
   return true;
+}
+
+std::string messageOf(const Evidence& failed) {
+  const std::string_view message = textOf(*failed.failure).message;
+  if (failed.failure == Failure::unreadableFile)
+    return fmt::format(fmt::runtime(message), errorName(failed.cause));
+  return fmt::format(fmt::runtime(message), failed.bytes, failed.limit);
 }
 
 std::optional<Evidence> readRecord(const json::Value& record) {
@@ -128,10 +137,7 @@ std::string toText(std::span<const Evidence> evidence) {
     out.beginObject().member("image_id", one.image).member("status", one.failure ? "failed" : "ok");
     if (one.failure) {
       const FailureText& failure = textOf(*one.failure);
-      out.key("error").beginObject().member("code", failure.code);
-      out.member("message", *one.failure == Failure::tooLong
-                                ? fmt::format(fmt::runtime(failure.message), one.bytes, one.limit)
-                                : std::string(failure.message));
+      out.key("error").beginObject().member("code", failure.code).member("message", messageOf(one));
       out.member("retryable", failure.retryable).member("suggestion", failure.suggestion).endObject();
     } else {
       out.member("summary", one.summary);

@@ -13,11 +13,22 @@
 
 namespace tarv::vision {
 
-enum class Failure : std::uint8_t { imageUnavailable, invalidResponse, tooLong, unavailable, missingRecord };
+enum class Failure : std::uint8_t {
+  imageUnavailable,
+  unreadableFile,
+  invalidResponse,
+  tooLong,
+  unavailable,
+  missingRecord
+};
+// What helps against an unreadable file.
+inline constexpr std::string_view otherFile =
+    "Use an existing PNG, JPEG, GIF or WebP file, or choose another image.";
 
 struct Evidence {
   std::uint64_t image = 0;  // its number
   std::optional<Failure> failure;
+  Error cause = Error::None;           // unreadableFile
   std::uint64_t bytes = 0, limit = 0;  // tooLong: of the answer
 
   std::string summary;

@@ -95,7 +95,9 @@ Result<Answer> look(const Request& request) {
       if (image)
         batch.add(picture.id, std::move(*image));
       else
-        found.push_back({.image = picture.id, .failure = Failure::imageUnavailable});
+        found.push_back({.image = picture.id,
+                         .failure = picture.file ? Failure::unreadableFile : Failure::imageUnavailable,
+                         .cause = image.error()});
     }
     if (!batch.ids.empty())
       std::ranges::move(TRY(ask(request, batch, answer.usage)), std::back_inserter(found));

@@ -10,6 +10,7 @@ namespace tarv::vision {
 struct Picture {
   std::uint64_t id = 0;                       // its number in the answer
   std::function<Result<LoadedImage>()> load;  // called when its turn comes
+  bool file = false;                          // that the model has named
 };
 
 struct Request {

@@ -24,6 +24,9 @@ struct Eyes : VisionService {
     return reply;
   }
 
+  std::uint64_t answerLimit() const override { return limit; }
+
+  std::uint64_t limit = 20480;
   std::vector<ImageEntry> attached;
   std::vector<std::string> answers;
   std::vector<ModelCallRequest> requests;
@@ -84,7 +87,8 @@ TEST_F(VisionTest, LooksAtFiles) {
   eyes.answers = {seen({1})};
   const ToolOutput output = run(R"({"paths":["a.png","b.txt"],"focus":"all"})");
   EXPECT_THAT(output.text,
-              HasSubstr(R"("image_id":2,"status":"failed","error":{"code":"image_unavailable")"));
+              HasSubstr(R"("image_id":2,"status":"failed","error":{"code":"image_unavailable","message":)"
+                        R"("Vision could not load this image file: UnsupportedImageType.")"));
   EXPECT_THAT(run(R"({"paths":["none.png"],"focus":"all"})").text, HasSubstr(R"("error":"FileNotFound")"));
   EXPECT_THAT(run(R"({"paths":["a.png","./a.png"],"focus":"all"})").text, HasSubstr("DuplicateVisionPath"));
 }
@@ -96,6 +100,10 @@ TEST_F(VisionTest, AFailureOfTheModelIsTold) {
   EXPECT_TRUE(output.failed);
   EXPECT_THAT(told, HasSubstr("Try switching to a vision-capable model"));
   EXPECT_THAT(context.modelNote, HasSubstr("None of the requested images were read"));
+
+  eyes.limit = 50;
+  eyes.answers = {seen({1})};
+  EXPECT_THAT(run(R"({"image_ids":[1],"focus":"all"})").text, HasSubstr("the configured budget is 50 bytes"));
 }
 
 TEST_F(VisionTest, WrongArgumentsSayHowToMendThem) {

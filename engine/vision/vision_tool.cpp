@@ -83,6 +83,7 @@ Result<Arguments> readArguments(std::string_view text) {
 
 Result<LoadedImage> readFile(const std::string& path, const CancelToken& cancel) {
   const fs::File file = TRY(fs::openRegularFile(fs::here, path, {.severalLinks = true}));
+  if (TRY(fs::statFile(file)).size > images::maxAttachedBytes) return fail(Error::ImageTooLarge);
   std::string bytes = TRY(fs::readWhole(file, images::maxAttachedBytes));
   if (images::mediaTypeOf(bytes).empty()) return fail(Error::UnsupportedImageType);
   if (!images::fits(bytes)) bytes = TRY(images::fittedCopy(bytes, cancel));
@@ -95,7 +96,7 @@ ToolOutput unreadablePath(std::string_view path, Error error) {
       {.toolName = "vision",
        .message = "Vision could not load an image path.",
        .details = {{.key = "path", .value = path}, {.key = "error", .value = errorName(error)}},
-       .suggestion = "Use an existing PNG, JPEG, GIF or WebP file, or choose another image."}));
+       .suggestion = std::string(otherFile)}));
 }
 
 class VisionCall final : public ToolRequest {
@@ -104,10 +105,11 @@ class VisionCall final : public ToolRequest {
 
   Result<ToolOutput> run(ToolContext& context) override {
     if (!context.vision) return ToolOutput::failure("Vision is unavailable in this runtime.");
-    Request request{.focus = std::move(arguments_.focus),
-                    .answerLimit = context.limits.resultBytes,
-                    .ask = [&](ModelCallRequest call) { return context.vision->ask(std::move(call)); },
-                    .cancel = context.control.cancel};
+    Request request{
+        .focus = std::move(arguments_.focus),
+        .answerLimit = std::min<std::uint64_t>(context.limits.resultBytes, context.vision->answerLimit()),
+        .ask = [&](ModelCallRequest call) { return context.vision->ask(std::move(call)); },
+        .cancel = context.control.cancel};
     if (auto refusal = findAttached(context, request.pictures)) return std::move(*refusal);
     if (auto refusal = findFiles(context, request.pictures)) return std::move(*refusal);
     const Answer answer = TRY(look(request));
@@ -141,7 +143,7 @@ class VisionCall final : public ToolRequest {
       if (!addOnce(found, *real, Error::DuplicateVisionPath))
         return unreadablePath(path, Error::DuplicateVisionPath);
       pictures.push_back(
-          {found.size(), [&context, real = *real] { return readFile(real, context.control.cancel); }});
+          {found.size(), [&context, real = *real] { return readFile(real, context.control.cancel); }, true});
     }
     return std::nullopt;
   }

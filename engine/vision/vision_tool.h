@@ -14,6 +14,8 @@ class VisionService {
 
   // That the user has attached to the session.
   virtual const std::vector<ImageEntry>& images() const = 0;
+  // Bytes that the model may answer with.
+  virtual std::uint64_t answerLimit() const = 0;
   // Adds the model and how it is reached.
   virtual ModelCallOutcome ask(ModelCallRequest request) = 0;
 };

@@ -83,6 +83,23 @@ TEST(Acp, TheModelAsksTheUser) {
   EXPECT_EQ(model.request(1).toolResult(), R"([{"question":"Which?","answer":"Blue"}])");
 }
 
+TEST(Acp, APictureThatOnlyTheClientHasIsNamedToTheModel) {
+  ScriptedModel model({say("I see none."), say("Still none.")});
+  Tarv tarv;
+  tarv.useModel(model, Wire::responses, {{"model_defaults", json::Object{{"supports_vision", true}}}});
+  Editor client(tarv);
+  client.open();
+  const std::string prompt = fmt::format(
+      R"({{"sessionId":"{}","prompt":[{{"type":"image","mimeType":"image/png","sourceRef":"shot 1"}}]}})",
+      client.session);
+  EXPECT_EQ(stopOf(client.ask("session/prompt", prompt)), "end_turn");
+  EXPECT_EQ(client.end(), 0);
+  tarv.run({"ask", "--resume=last", "And now?"});
+  for (int i : {0, 1})
+    EXPECT_NE(model.request(i).body.find("only a host source reference was supplied"), std::string::npos)
+        << model.request(i).body;
+}
+
 TEST(Acp, AnsweredNoACallDoesNotRun) {
   ScriptedModel model({call("write_file", R"({"path":"a.txt","content":"x"})"), say("As you like.")});
   Tarv tarv;

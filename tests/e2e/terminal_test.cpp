@@ -61,13 +61,13 @@ TEST(AskAtTerminal, NobodyIsAskedWhoDidNotInviteIt) {
 
 TEST(AskAtTerminal, ThePersonAnswersAQuestionOfTheModel) {
   ScriptedModel model(
-      {call("ask_user_question",
-            R"({"questions":[{"question":"Which?","options":[{"label":"Red"},{"label":"Blue"}]}]})"),
+      {call("ask_user_question", R"({"questions":[{"question":"Which?","options":[{"label":"Red"},)"
+                                 R"({"label":"Blue","description":"Like the sea.\nOr the sky."}]}]})"),
        say("Well.")});
   Tarv tarv;
   tarv.useModel(model);
   EXPECT_THAT(tarv.runAtTerminal("ask paint", "Choose", "2\n"),
-              HasSubstr("\r\nWhich?\r\n  1. Red\r\n  2. Blue\r\n"));
+              HasSubstr("\r\nWhich?\r\n  1. Red\r\n  2. Blue — Like the sea.\r\n     Or the sky.\r\n"));
   EXPECT_EQ(model.request(1).toolResult(), R"([{"question":"Which?","answer":"Blue"}])");
 }
 

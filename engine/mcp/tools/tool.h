@@ -14,7 +14,7 @@ namespace tarv {
 struct McpTool {
   std::string name;       // as the server knows it
   std::string modelName;  // as the model does: "mcp_github_create_issue"
-  std::string title;      // may be empty
+  std::string title;      // for people, one line; may be empty
   std::string description;
   std::string inputSchema;  // JSON text of an object
   bool readOnly = false;    // says the server

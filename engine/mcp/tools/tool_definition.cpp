@@ -1,4 +1,5 @@
 #include "engine/base/text/text.h"
+#include "engine/base/text/utf8.h"
 #include "engine/mcp/tools/tool.h"
 
 namespace tarv::mcp_tools {
@@ -30,6 +31,14 @@ Result<std::string> optionalText(const json::Value& entry, std::string_view name
   return *value->string();
 }
 
+// Fit to be shown in a line; empty when it isn't.
+std::string cleanTitle(std::string_view title) {
+  constexpr std::size_t longestShown = 200;
+  title = text::trim(title, text::wideBlanks);
+  return text::isOneLine(title) && text::isValidUtf8(title) ? std::string(utf8::prefix(title, longestShown))
+                                                            : "";
+}
+
 Result<std::string> readSchema(const json::Value& entry) {
   const json::Value* given = entry.find("inputSchema");
   if (!given) return fail(Error::InvalidTool);
@@ -49,13 +58,14 @@ Result<McpTool> readTool(const json::Value& entry) {
   const std::string* name = json::stringMember(entry, "name");
   if (!name || name->empty() || name->size() > longestName) return fail(Error::InvalidTool);
   McpTool tool{.name = *name};
-  tool.title = TRY(optionalText(entry, "title", longestTitle));
+  tool.title = cleanTitle(TRY(optionalText(entry, "title", longestTitle)));
   tool.description = TRY(optionalText(entry, "description", longestDescription));
   tool.inputSchema = TRY(readSchema(entry));
   if (text::isBlank(tool.description)) tool.description = "MCP tool";
   if (const json::Value* hints = entry.find("annotations")) {
     const json::Value* readOnly = hints->find("readOnlyHint");
     tool.readOnly = readOnly && readOnly->boolean().value_or(false);
+    if (tool.title.empty()) tool.title = cleanTitle(json::textMember(*hints, "title"));
   }
   return tool;
 }

@@ -30,6 +30,20 @@ TEST(McpToolNames, AreFitForProvidersAndNeverShared) {
   EXPECT_FALSE(mayBelongTo("mcp_github_create_issue", "git-hub"));
 }
 
+TEST(McpTools, HaveTitlesThatFitIntoALine) {
+  const auto titleOf = [](std::string_view members) {
+    const auto entry =
+        json::parse(fmt::format(R"({{"name":"a","inputSchema":{{"type":"object"}},{}}})", members));
+    return readTool(*entry)->title;
+  };
+  EXPECT_EQ(titleOf(R"("title":"\t Make it \n")"), "Make it");
+  EXPECT_EQ(titleOf(R"("title":"a\nb","annotations":{"title":"Make it"})"), "Make it");
+  EXPECT_EQ(titleOf(R"("title":" ","annotations":{"title":"\u001b[2K"})"), "");
+  std::string longTitle = "a";
+  for (int i = 0; i < 150; ++i) longTitle += "ä";
+  EXPECT_EQ(titleOf(fmt::format(R"("title":"{}")", longTitle)), longTitle.substr(0, 199));
+}
+
 TEST(McpRanking, FindsByNameAndByWhatToolsDo) {
   using capability_rank::Candidate;
   const std::vector<Candidate> tools{
