@@ -1,0 +1,19 @@
+// Puts a turn's files back, or brings them again.
+#pragma once
+
+#include <expected>
+
+#include "src/checkpoints/checkpoints.h"
+
+namespace tarv::checkpoints {
+
+struct Undone {
+  TurnCheckpoint turn;              // as it is now
+  std::size_t kept = 0;             // files that were left alone
+  std::vector<std::string> failed;  // files that could not be changed
+};
+
+// Undoes a turn, or redoes one that is undone. Otherwise nothing has changed, and the answer says why.
+std::expected<Undone, UndoState> undo_or_redo(const std::string& task, TurnCheckpoint turn, UndoMode mode);
+
+}  // namespace tarv::checkpoints
