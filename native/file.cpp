@@ -3,10 +3,8 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <limits.h>
-#include <linux/magic.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
-#include <sys/vfs.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
@@ -188,16 +186,6 @@ Result<FileInfo> statAt(const Handle& folder, std::string_view path, bool follow
                        [&](int at, const char* text) { return ::statx(at, text, flags, wanted, &found); });
   if (!answer) return std::unexpected(answer.error());
   return infoOf(found);
-}
-
-Result<std::int64_t> bornNs(const Handle& file) {
-  // On overlayfs a folder is born again when the first file in it changes.
-  struct statfs system;
-  struct statx found;
-  if (::fstatfs(file.fd(), &system) < 0) return lastFailure();
-  if (::statx(file.fd(), "", AT_EMPTY_PATH, STATX_BTIME, &found) < 0) return lastFailure();
-  if (system.f_type == OVERLAYFS_SUPER_MAGIC || !(found.stx_mask & STATX_BTIME)) return failure(EOPNOTSUPP);
-  return nanoseconds(found.stx_btime);
 }
 
 Result<std::size_t> readAt(const Handle& file, std::span<char> buffer, std::uint64_t offset) {

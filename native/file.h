@@ -63,8 +63,6 @@ struct Entry {
 Result<Handle> open(const Handle& folder, std::string_view path, const OpenOptions& options = {});
 Result<FileInfo> stat(const Handle& file);
 Result<FileInfo> statAt(const Handle& folder, std::string_view path, bool followLinks);
-// When it was made, in nanoseconds since 1970, UTC; EOPNOTSUPP where the file system doesn't say it truly.
-Result<std::int64_t> bornNs(const Handle& file);
 
 // One call each: they may move fewer bytes than asked for; 0 bytes read is the end of the file.
 Result<std::size_t> readAt(const Handle& file, std::span<char> buffer, std::uint64_t offset);

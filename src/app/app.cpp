@@ -136,6 +136,7 @@ void TarvApp::start_background_work(Cx& cx) {
   }));
   refresh_threads(cx);
   if (!work.cwd.empty()) refresh_project_context(cx);
+  app.executor().in_background(checkpoints::prune_stale_stores);
 }
 
 // A reply comes at once, what the engine said before it may still wait.
@@ -172,6 +173,7 @@ void TarvApp::close(Cx& cx) {
   save_draft_parts();
   (void)write_drafts(take_unsaved_drafts());
   // These would keep the program running.
+  turns.workers.close();
   if (settings.sign_in) settings.sign_in->cancel();
   task_search_ = {};
 }

@@ -6,6 +6,7 @@
 
 #include "src/app/sessions.h"
 #include "src/app/turn_end.h"
+#include "src/checkpoints/undo.h"
 #include "src/project/preview.h"
 #include "src/state/chat.h"
 #include "src/state/composer.h"
@@ -97,6 +98,9 @@ class TarvApp {
   void stop_task(Cx& cx);
   // Answers the open task's request of that id, if it still waits; without an option it is cancelled.
   void answer_permission(const json::Value& request, const std::optional<std::string>& option, Cx& cx);
+
+  // Undoes a turn's changes to files, or redoes them (app_undo.cpp)
+  void undo_turn(const std::string& task, std::uint64_t turn, checkpoints::UndoMode mode, Cx& cx);
 
   // Settings of the open task (app_options.cpp)
   const std::vector<ConfigOption>& options_in_force() const;
@@ -200,7 +204,8 @@ class TarvApp {
                        Outcome<QueuedPrompt> prompt, Cx& cx);
   void begin_turn(TaskState& task, QueuedPrompt prompt, Cx& cx);
   void run_prompt(const std::string& id, json::Array blocks, Cx& cx);
-  bool dispatch_prompt(const std::string& id);  // false when the user has stopped it
+  // What goes out; nothing when the user has stopped it.
+  std::optional<json::Array> dispatch_prompt(const std::string& id, const json::Array& blocks);
   void finish_turn(const std::string& id, const Engine& engine, const json::Array& blocks,
                    const EngineClient::Reply& reply, Cx& cx);
   void end_turn(TaskState& task, Cx& cx);
@@ -209,6 +214,18 @@ class TarvApp {
   bool switch_route(TaskState& task, const std::string& error, const json::Array& blocks, Cx& cx);
   void route_switched(const std::string& id, const std::string& from, const json::Array& blocks,
                       const EngineClient::Reply& reply, Cx& cx);
+
+  // What turns do to files
+  ui::Channel<bool> capture_files(const TaskState& task, Cx& cx);
+  void record_turn(TaskState& task, Cx& cx);
+  void turn_recorded(const std::string& id, const Engine& engine, std::size_t prompt,
+                     checkpoints::TurnCheckpoint turn, Cx& cx);
+  void turn_undone(const std::string& id, std::uint64_t turn,
+                   std::expected<checkpoints::Undone, checkpoints::UndoState> outcome, Cx& cx);
+  void load_checkpoints(const std::string& id, Cx& cx);
+  void agent_was_told(const TaskState& task, Cx& cx);  // of undone files
+  void forget_checkpoints(const std::string& id, Cx& cx);
+  void warm_checkpoints(const std::string& folder, Cx& cx);
 
   struct OptionChange {
     std::string id, value, before;

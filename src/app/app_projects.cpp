@@ -141,6 +141,7 @@ void TarvApp::session_ready(Session<NewSession> session, const std::shared_ptr<c
   auto early = std::exchange(engines.early, {});
   for (json::Value& params : early[task.engine->id()]) hear(task, std::move(params), cx);
   task.options = std::move(session->options);  // newer than what was said of them
+  warm_checkpoints(task.folder, cx);
   if (!work.open_session) work.open_session = task.id;
   if (work.open_session == task.id) {
     engines.provider_missing = false;

@@ -166,6 +166,7 @@ bool TarvApp::register_loading(const ThreadEntry& thread, const Session<Engine>&
                            .title = thread.title,
                            .engine = *engine};
   touch_recent_task(thread.id);
+  warm_checkpoints(work.tasks[thread.id].folder, cx);
   cx.notify();
   return true;
 }
@@ -177,6 +178,7 @@ void TarvApp::session_loaded(const std::string& id, const Engine& engine, const 
   task->loaded = reply.has_value();
   task->close_thoughts(cx.app().now());
   read_earlier_prompts(*task, cx);
+  load_checkpoints(id, cx);
   if (reply) {
     auto options = parse_config_options(reply->find("configOptions"));
     if (!options.empty()) task->options = std::move(options);

@@ -345,6 +345,24 @@ TEST_F(Application, ADeletedTaskLeavesNothingBehind) {
   EXPECT_TRUE(app().work.projects[0].threads.empty());
 }
 
+TEST_F(Application, TheLastTaskOfAWorktreeStaysUntilTheWorktreeIsGone) {
+  send("one");
+  engine().finish();
+  const std::string id = task().id, root = folder.path("work");
+  const auto remove_task = [&](bool is_removed) {
+    EXPECT_TRUE(db::set_pref("worktrees", json::Array{json::Object{{"project", folder.path("main")},
+                                                                   {"root", root},
+                                                                   {"branch", "tarv/lock"},
+                                                                   {"removed", is_removed}}}));
+    update([&](TarvApp& self, TarvApp::Cx& cx) { self.delete_task(id, cx); });
+  };
+  remove_task(false);
+  EXPECT_EQ(notice(), "Remove this task's worktree first. It holds the branch tarv/lock.");
+  EXPECT_EQ(task().id, id);
+  remove_task(true);
+  EXPECT_NE(app().work.open_session, id);
+}
+
 TEST_F(Application, LinksLeadToTheWebAndToTheProjectsFiles) {
   folder.write("work/a b.md", "x");
   for (const char* link : {"https://tarv.example/x", "a b.md", "tarv-file:gone.md"})

@@ -1,6 +1,5 @@
 #include "engine/base/system/clock.h"
 #include "engine/base/text/text.h"
-#include "engine/base/text/utf8.h"
 #include "src/app/app.h"
 #include "src/app/prompt.h"
 #include "src/app/turn_end.h"
@@ -34,18 +33,16 @@ void TarvApp::run_prompt(const std::string& id, json::Array blocks, Cx& cx) {
   const TaskState* task = work.task(id);
   if (!task) return;
   turns.stopped.erase(id);
-  turns.starts[id] = {.prompt = std::string(utf8::prefix(first_text(blocks), 80)),
-                      .folder = task->folder,
-                      .ord = task->user_messages() - 1};
   engines.prompts_sent++;
   ui::start_task(cx,
-                 [&app = cx.app(), weak = cx.weak(), engine = task->engine, id,
-                  blocks = std::move(blocks)]() -> ui::Task<> {
-                   bool stopped = true;
-                   weak.update(app, [&](TarvApp& self, Cx&) { stopped = !self.dispatch_prompt(id); });
+                 [&app = cx.app(), weak = cx.weak(), engine = task->engine, id, blocks = std::move(blocks),
+                  captured = capture_files(*task, cx)]() -> ui::Task<> {
+                   co_await captured.receive();
+                   std::optional<json::Array> prompt;
+                   weak.update(app, [&](TarvApp& self, Cx&) { prompt = self.dispatch_prompt(id, blocks); });
                    EngineClient::Reply reply = json::Value(json::Object{{"stopReason", "cancelled"}});
-                   if (!stopped) {
-                     json::Value params(json::Object{{"sessionId", id}, {"prompt", blocks}});
+                   if (prompt) {
+                     json::Value params(json::Object{{"sessionId", id}, {"prompt", std::move(*prompt)}});
                      reply = co_await call(app, engine, "session/prompt", std::move(params));
                    }
                    weak.update(
@@ -54,9 +51,19 @@ void TarvApp::run_prompt(const std::string& id, json::Array blocks, Cx& cx) {
       .detach();
 }
 
-bool TarvApp::dispatch_prompt(const std::string& id) {
+std::optional<json::Array> TarvApp::dispatch_prompt(const std::string& id, const json::Array& blocks) {
+  turns.told.erase(id);
+  if (turns.stopped.erase(id) > 0) return std::nullopt;
   if (const auto start = turns.starts.find(id); start != turns.starts.end()) start->second.dispatched = true;
-  return turns.stopped.erase(id) == 0;
+  const TaskState* task = work.task(id);
+  const auto checkpoints = turns.checkpoints.find(id);
+  if (!task || checkpoints == turns.checkpoints.end() || is_command(blocks)) return blocks;
+  auto [reminder, told] = checkpoints::undo_reminder(checkpoints->second, task->folder);
+  if (reminder.empty()) return blocks;
+  turns.told[id] = std::move(told);
+  json::Array out{json::Object{{"type", "text"}, {"text", std::move(reminder)}}};
+  out.insert(out.end(), blocks.begin(), blocks.end());
+  return out;
 }
 
 void TarvApp::stop_task(Cx& cx) {
@@ -127,7 +134,7 @@ void TarvApp::end_turn(TaskState& task, Cx& cx) {
   drop_permissions(task, cx);
   task.recovery = std::nullopt;
   task.close_thoughts(cx.app().now());
-  turns.starts.erase(task.id);
+  record_turn(task, cx);
   update_keep_awake(cx);
   if (!task.turn_started) return;
   const double seconds = (cx.app().now() - *task.turn_started) / 1000;
@@ -154,6 +161,7 @@ void TarvApp::finish_turn(const std::string& id, const Engine& engine, const jso
   const bool was_stopped = turns.stopped.erase(id) > 0;
   if (!reply && !was_stopped && switch_route(*task, reply.error().text, blocks, cx)) return;
 
+  if (reply || task->has_answer()) agent_was_told(*task, cx);
   const std::optional<double> started = task->turn_started;
   reply ? end_turn(*task, cx) : fail_turn(*task, reply.error().text, cx);
   if (!task->title || greet::is_generic_title(*task->title))

@@ -173,11 +173,13 @@ Message read_prompt(std::string_view text, const std::vector<std::string>& pictu
   return out;
 }
 
-std::string first_text(const json::Array& blocks) {
+bool is_command(const json::Array& blocks) {
   for (const json::Value& block : blocks) {
-    if (json::textMember(block, "type") == "text") return std::string(json::textMember(block, "text"));
+    const std::string_view text = text::trim(json::textMember(block, "text"), text::wideBlanks);
+    if (text.empty()) continue;
+    return text.starts_with('/') && !text.substr(1, text.find_first_of(text::wideBlanks) - 1).contains('/');
   }
-  return {};
+  return false;
 }
 
 }  // namespace tarv::app

@@ -14,7 +14,7 @@ Outcome<QueuedPrompt> compose_prompt(Message message, ui::ImageReader& images);
 // The message again, from the one text that the engine makes of a prompt. The pictures are files by now.
 Message read_prompt(std::string_view text, const std::vector<std::string>& pictures);
 
-// The text of the first block that has one.
-std::string first_text(const json::Array& blocks);
+// Whether the engine takes it as one of its commands: "/compact", but not "/src/a.cpp".
+bool is_command(const json::Array& blocks);
 
 }  // namespace tarv::app

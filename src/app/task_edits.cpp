@@ -1,4 +1,5 @@
 // What the user does with whole tasks in the sidebar.
+#include "engine/base/files/files.h"
 #include "src/app/app.h"
 #include "src/config/engine_command.h"
 #include "src/project/folders.h"
@@ -15,17 +16,44 @@ std::string new_id(std::string_view output) {
   return answer ? std::string(json::textMember(*answer, "fork_id")) : "";
 }
 
+// The worktree's branch, when this is the last task that works there.
+std::optional<std::string> branch_left_behind(const WorkState& work, const ThreadEntry& task) {
+  const worktrees::Registry registry = worktrees::Registry::load();
+  const worktrees::Worktree* worktree = registry.lookup(task.workspace);
+  if (!worktree || worktree->removed) return {};
+  const auto root = fs::statPath(fs::here, worktree->root);
+  if (!root || !root->isFolder()) return {};
+  const std::string folder = project::normalize_path(task.workspace);
+  const auto works_there = [&](const ThreadEntry& other) {
+    return other.id != task.id && project::normalize_path(other.workspace) == folder;
+  };
+  const auto any_works_there = [&](const ThreadEntry& other) {
+    return works_there(other) || std::ranges::any_of(other.children, works_there);
+  };
+  const bool is_shared = std::ranges::any_of(work.projects, [&](const ProjectGroup& project) {
+    return std::ranges::any_of(project.threads, any_works_there);
+  });
+  return is_shared ? std::nullopt : std::optional(worktree->branch);
+}
+
 }  // namespace
 
 void TarvApp::delete_task(const std::string& task_id, Cx& cx) {
   const std::string id = task_id;  // it may stand in a list that changes
   window.open_menu = std::nullopt;
+  const ThreadEntry* entry = work.listed(id);
+  if (const auto branch = entry ? branch_left_behind(work, *entry) : std::nullopt) {
+    open_thread(*entry, cx);
+    return show_notice(
+        i18n::tr_args("Remove this task's worktree first. It holds the branch {branch}.", {{"branch", *branch}}),
+        cx);
+  }
   if (TaskState* task = work.task(id)) {
     drop_permissions(*task, cx);
     task->engine->cancel_session(id);
     engines.sessions.erase(task->engine->id());
   }
-  turns.starts.erase(id);
+  forget_checkpoints(id, cx);
   keep_draft(id, {}, cx);
   if (composer.owner == id) composer.owner.clear();
   work.forget(id);

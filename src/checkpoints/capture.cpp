@@ -117,13 +117,17 @@ Kept<Capture::Before> Capture::look(const std::string& folder, const CancelToken
 
 TurnCheckpoint Capture::close(const EndedTurn& turn) {
   TurnCheckpoint out{.id = id_, .ord = turn_time(id_), .prompt = turn.prompt};
-  const std::lock_guard lock(mutex_);
-  if (!before_) return out;
-  if (!*before_) {
-    if (turn.used_tools) out.why = before_->error();
+  std::optional<Kept<Before>> found;
+  {
+    const std::lock_guard lock(mutex_);
+    found.swap(before_);
+  }
+  if (!found) return out;
+  if (!*found) {
+    if (turn.used_tools) out.why = found->error();
     return out;
   }
-  const Before& before = **before_;
+  const Before& before = **found;
   out.root = before.store.root();
   out.store = before.store.folder();
   if (turn.used_tools) {

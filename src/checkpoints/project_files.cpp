@@ -2,6 +2,7 @@
 
 #include "engine/base/files/io.h"
 #include "engine/base/git/checked_run.h"
+#include "native/birth.h"
 #include "native/paths.h"
 #include "src/checkpoints/staging.h"
 

@@ -11,8 +11,11 @@ namespace {
 
 using Paths = std::vector<std::string>;
 
-bool holds(const Paths& paths, const std::string& path) {
-  return std::ranges::find(paths, path) != paths.end();
+Paths difference(const Paths& all, const Paths& without) {
+  const std::set<std::string_view> left_out(without.begin(), without.end());
+  Paths out;
+  std::ranges::copy_if(all, std::back_inserter(out), [&](const auto& path) { return !left_out.contains(path); });
+  return out;
 }
 
 // A name can't end the reminder or begin a line.
@@ -50,12 +53,8 @@ Reminder undo_reminder(const Turns& turns, const std::string& folder) {
   for (const auto& [ord, turn] : turns) {
     Paths now;
     for (const CheckpointFile& file : turn.undone.value_or(std::vector<CheckpointFile>())) now.push_back(file.path);
-    for (const std::string& path : now) {
-      if (!holds(turn.told, path)) undone.insert(label(turn, root, path));
-    }
-    for (const std::string& path : turn.told) {
-      if (!holds(now, path)) redone.insert(label(turn, root, path));
-    }
+    for (const std::string& path : difference(now, turn.told)) undone.insert(label(turn, root, path));
+    for (const std::string& path : difference(turn.told, now)) redone.insert(label(turn, root, path));
     if (now != turn.told) out.told[turn.id] = std::move(now);
   }
   if (undone.empty() && redone.empty()) return {};

@@ -169,6 +169,27 @@ class Undoing {
 
 }  // namespace
 
+std::string Undone::message() const {
+  std::string text;
+  if (kept == 1) text = i18n::tr("1 file kept.");
+  if (kept > 1) text = i18n::tr_args("{n} files kept.", {{"n", std::to_string(kept)}});
+  if (!failed.empty()) {
+    if (!text.empty()) text += ' ';
+    text += i18n::tr_args("Could not change: {files}", {{"files", join_file_names(failed)}});
+  }
+  return text;
+}
+
+std::string join_file_names(const std::vector<std::string>& names) {
+  constexpr std::size_t most = 8;
+  std::string out;
+  for (const std::string& name : std::span(names).first(std::min(names.size(), most)))
+    out += (out.empty() ? "" : ", ") + name;
+  if (names.size() > most)
+    out += ", " + i18n::tr_args("and {n} more", {{"n", std::to_string(names.size() - most)}});
+  return out;
+}
+
 std::expected<Undone, UndoState> undo_or_redo(const std::string& task, TurnCheckpoint turn, UndoMode mode) {
   return Undoing(task, std::move(turn), mode).run();
 }

@@ -11,9 +11,13 @@ struct Undone {
   TurnCheckpoint turn;              // as it is now
   std::size_t kept = 0;             // files that were left alone
   std::vector<std::string> failed;  // files that could not be changed
+  std::string message() const;      // empty when all went well
 };
 
 // Undoes a turn, or redoes one that is undone. Otherwise nothing has changed, and the answer says why.
 std::expected<Undone, UndoState> undo_or_redo(const std::string& task, TurnCheckpoint turn, UndoMode mode);
+
+// "a.txt, b.txt"; of many the first ones.
+std::string join_file_names(const std::vector<std::string>& names);
 
 }  // namespace tarv::checkpoints

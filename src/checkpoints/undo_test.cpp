@@ -8,6 +8,7 @@
 #include "engine/base/files/io.h"
 #include "engine/base/files/test_folder.h"
 #include "engine/base/system/process.h"
+#include "native/birth.h"
 #include "src/checkpoints/capture.h"
 #include "src/checkpoints/turns_file.h"
 

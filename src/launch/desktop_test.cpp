@@ -157,6 +157,58 @@ TEST_F(Desktop, ServesAWholeDay) {
   update([&](app::TarvApp& self, app::TarvApp::Cx&) { EXPECT_FALSE(self.work.listed(id)); });
 }
 
+TEST_F(Desktop, UndoesWhatATurnChanged) {
+  folder.write("work/lock.cpp", "int a;\n");
+  std::string asked;
+  model.otherwise([&](const test::ModelRequest& request) -> test::ModelAnswer {
+    if (!request.json.find("tools")) return test::say("Mend the lock");
+    if (request.body.contains("What now?")) {
+      asked = request.body;
+      return test::say("I see.");
+    }
+    switch (request.toolResults().size()) {
+      case 0:
+        return test::call("read_file", R"({"path":"lock.cpp"})");
+      case 1:
+        return test::call("edit_file", R"({"path":"lock.cpp","old_string":"int a;","new_string":"int b;"})");
+      case 2:
+        return test::call("shell", R"({"action":"run","command":"touch made"})");
+    }
+    return test::say("Done.");
+  });
+  open();
+  send("Mend the lock please");
+  wait([&] { return test.has("perm-allow_once"); });
+  test.click("perm-allow_once");
+  wait([&] { return !task().running; });
+  const std::string key = task().id + "-0";
+  EXPECT_THAT(test.texts(), testing::HasSubstr("2 files changed"));
+
+  test.click("cpu-" + key);
+  EXPECT_THAT(test.texts(), testing::HasSubstr("Changed by a command, by you or by another task\nmade"));
+  EXPECT_EQ(folder.read("work/lock.cpp"), "int b;\n");
+  test.click("cpr-" + key);
+  EXPECT_EQ(folder.read("work/lock.cpp"), "int a;\n");
+  EXPECT_FALSE(fs::exists(folder.folder(), "work/made"));
+
+  send("What now?");
+  wait([&] { return !task().running; });
+  EXPECT_THAT(asked,
+              testing::HasSubstr("previous content: lock.cpp, made. Read them again before editing."));
+  EXPECT_THAT(test.texts(), testing::Not(testing::HasSubstr("previous content")));
+
+  // The next window knows it, too.
+  const std::string id = task().id;
+  open();
+  wait([&] { return test.has("t-" + id); });
+  test.click("t-" + id);
+  wait([&] { return test.has("cpu-" + key); });
+  EXPECT_THAT(test.texts(), testing::HasSubstr("Undone"));
+  test.click("cpu-" + key);
+  EXPECT_EQ(folder.read("work/lock.cpp"), "int b;\n");
+  EXPECT_TRUE(fs::exists(folder.folder(), "work/made"));
+}
+
 TEST_F(Desktop, StopsATask) {
   model.otherwise(test::say("I wait.").call("shell", R"({"action":"run","command":"touch made"})"));
   open();

@@ -110,6 +110,14 @@ ToolCallEntry* TaskState::tool_call(std::string_view call_id) {
   return nullptr;
 }
 
+bool TaskState::has_answer() const {
+  const auto began = items.begin() + static_cast<std::ptrdiff_t>(std::min(turn_start, items.size()));
+  return std::any_of(began, items.end(), [](const ChatItem& item) {
+    return std::holds_alternative<AgentMessage>(item) || std::holds_alternative<Thought>(item) ||
+           std::holds_alternative<ToolCallEntry>(item);
+  });
+}
+
 std::size_t TaskState::user_messages(std::size_t before) const {
   const auto end = items.begin() + static_cast<std::ptrdiff_t>(std::min(before, items.size()));
   return static_cast<std::size_t>(std::count_if(

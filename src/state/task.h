@@ -97,10 +97,12 @@ struct TaskState {
   std::optional<double> turn_started;
   std::size_t turn_start = 0;                      // the item that began the turn
   std::map<std::size_t, std::uint64_t> turn_secs;  // how long turns took; the first prompt is 0
+  std::map<std::size_t, std::uint64_t> undo_points;  // which of their checkpoints belong to them; the same keys
   std::vector<std::string> tried_models;
   std::deque<QueuedPrompt> queued;
 
   bool is_unused() const { return fresh && items.empty(); }
+  bool has_answer() const;  // anything that the agent has said or done in the latest turn
 
   enum class Role : std::uint8_t { user, agent, thought };
   // Adds streamed text to the last item, or begins a new one.

@@ -1,10 +1,12 @@
-// Prompts on their way.
+// Prompts on their way, and what turns have done to files.
 #pragma once
 
 #include <set>
 
-#include "native/cancel.h"
 #include "native/std.h"
+#include "src/checkpoints/capture.h"
+#include "src/checkpoints/reminder.h"
+#include "src/checkpoints/workers.h"
 
 namespace tarv::app {
 
@@ -24,9 +26,9 @@ class TurnCancel {
 };
 
 struct TurnStart {
-  std::string prompt;  // its first 80 characters
-  std::string folder;
-  std::size_t ord = 0;  // which of the task's prompts
+  std::shared_ptr<checkpoints::Capture> capture;  // of the files as they were
+  std::string folder;                             // the task's, without links
+  std::set<std::string> beside;                   // tasks that worked there at the same time
   bool dispatched = false;
   TurnCancel cancel = {};
 };
@@ -34,6 +36,14 @@ struct TurnStart {
 struct TurnTables {
   std::map<std::string, TurnStart> starts;  // by task
   std::set<std::string> stopped;            // before their prompt left
+
+  std::map<std::string, checkpoints::Turns> checkpoints;  // by task
+  std::map<std::pair<std::string, std::uint64_t>, checkpoints::UndoState> undo;
+  std::map<std::string, checkpoints::ToldFiles> told;  // undone files that the prompt on its way names
+  checkpoints::Workers workers;
+
+  // Null when there is none.
+  const checkpoints::TurnCheckpoint* find(const std::string& task, std::uint64_t turn) const;
 };
 
 }  // namespace tarv::app

@@ -11,10 +11,11 @@ struct Row {
     item,      // one item
     explore,   // reads and searches
     activity,  // other tool calls
-    work       // what a finished turn did before its reply
+    work,      // what a finished turn did before its reply
+    undo       // what it changed in files
   };
   Kind kind = Kind::item;
-  std::vector<std::size_t> items;  // of the task; of `work`: the prompt's
+  std::vector<std::size_t> items;  // of the task; of `work` and `undo`: the prompt's
   std::vector<Row> work;
   std::uint64_t seconds = 0;  // how long the work took; 0: not known
   bool is_last = false;       // nothing follows in its turn, and the turn is over

@@ -27,6 +27,7 @@ Element highlighted(const TarvApp& app, Element row, Cx& cx) {
 Element plain_row(const TarvApp& app, const RowPlace& place, Cx& cx) {
   if (place.row.kind == Row::Kind::explore) return explore_row(app, place, cx);
   if (place.row.kind == Row::Kind::activity) return activity_row(app, place, cx);
+  if (place.row.kind == Row::Kind::undo) return undo_panel(app, place, cx);
   const app::ChatItem& item = place.task.items[place.row.items.front()];
   if (std::holds_alternative<app::UserMessage>(item)) return user_row(place, cx);
   if (std::holds_alternative<app::AgentMessage>(item)) return reply_row(place, cx);

@@ -28,6 +28,7 @@ ui::Element error_row(const app::ErrorItem& error, Cx& cx);
 ui::Element tool_row(const app::TarvApp& app, const app::ToolCallEntry& call, bool turn_runs, Cx& cx);
 ui::Element explore_row(const app::TarvApp& app, const RowPlace& place, Cx& cx);
 ui::Element activity_row(const app::TarvApp& app, const RowPlace& place, Cx& cx);
+ui::Element undo_panel(const app::TarvApp& app, const RowPlace& place, Cx& cx);
 ui::Element permission_card(const app::TarvApp& app, const app::PermissionRequest& request, Cx& cx);
 
 // Any row that is no folded work.

@@ -89,7 +89,14 @@ Element recovery(const std::string& text, Cx& cx) {
 }
 
 std::string key_of(const Row& row) {
-  return (row.kind == Row::Kind::work ? "work-" : "item-") + std::to_string(row.items.front());
+  const char* kind = row.kind == Row::Kind::work ? "work-" : row.kind == Row::Kind::undo ? "undo-" : "item-";
+  return kind + std::to_string(row.items.front());
+}
+
+// Whether nothing follows but what the turn changed.
+bool is_last(const Outline& outline, const Row& row) {
+  const Row* last = &outline.rows.back();
+  return &row == last || (last->kind == Row::Kind::undo && &row == last - 1);
 }
 
 void add_rows(const TaskState& task, const std::shared_ptr<const Outline>& outline, std::vector<Entry>& out) {
@@ -104,7 +111,7 @@ void add_rows(const TaskState& task, const std::shared_ptr<const Outline>& outli
     float space = space_between(above, role);
     if (is_work && !above.empty()) space = above == "user" ? 14 : 12;
     above = role;
-    const bool is_end = &row == &outline->rows.back();
+    const bool is_end = is_last(*outline, row);
     out.push_back({.key = key_of(row),
                    .space = space,
                    .build =
