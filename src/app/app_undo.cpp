@@ -82,12 +82,12 @@ ui::Channel<bool> TarvApp::capture_files(const TaskState& task, Cx& cx) {
     other.beside.insert(task.id);
   }
   ui::Executor& executor = cx.app().executor();
-  turns.workers.submit(executor, start.folder,
-                       [capture = start.capture, folder = start.folder, done,
-                        closing = turns.workers.closing()] {
-                         capture->open(folder, closing);
-                         done.send(true);
-                       });
+  turns.workers.submit(
+      executor, start.folder,
+      [capture = start.capture, folder = start.folder, done, closing = turns.workers.closing()] {
+        capture->open(folder, closing);
+        done.send(true);
+      });
   executor.after(patience_ms, [capture = start.capture, done] {
     capture->give_up();
     done.send(false);
@@ -170,14 +170,14 @@ void TarvApp::undo_turn(const std::string& id, std::uint64_t ord, checkpoints::U
   }
   turns.undo[key] = checkpoints::Working();
   const TaskState* task = work.task(id);
-  turns.workers.submit(
-      cx.app().executor(), task ? real_folder(task->folder) : turn->root,
-      [&app = cx.app(), weak = cx.weak(), id, ord, turn = *turn, mode] {
-        auto outcome = checkpoints::undo_or_redo(id, turn, mode);
-        app.executor().post([&app, weak, id, ord, outcome = std::move(outcome)] {
-          weak.update(app, [&](TarvApp& self, Cx& cx) { self.turn_undone(id, ord, outcome, cx); });
-        });
-      });
+  turns.workers.submit(cx.app().executor(), task ? real_folder(task->folder) : turn->root,
+                       [&app = cx.app(), weak = cx.weak(), id, ord, turn = *turn, mode] {
+                         auto outcome = checkpoints::undo_or_redo(id, turn, mode);
+                         app.executor().post([&app, weak, id, ord, outcome = std::move(outcome)] {
+                           weak.update(
+                               app, [&](TarvApp& self, Cx& cx) { self.turn_undone(id, ord, outcome, cx); });
+                         });
+                       });
 }
 
 void TarvApp::turn_undone(const std::string& id, std::uint64_t ord,
@@ -222,9 +222,8 @@ void TarvApp::forget_checkpoints(const std::string& id, Cx& cx) {
 void TarvApp::warm_checkpoints(const std::string& folder, Cx& cx) {
   const std::string real = real_folder(folder);
   if (turns.workers.know(real)) return;
-  turns.workers.submit(cx.app().executor(), real, [real, closing = turns.workers.closing()] {
-    checkpoints::warm(real, closing);
-  });
+  turns.workers.submit(cx.app().executor(), real,
+                       [real, closing = turns.workers.closing()] { checkpoints::warm(real, closing); });
 }
 
 }  // namespace tarv::app

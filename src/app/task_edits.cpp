@@ -44,9 +44,9 @@ void TarvApp::delete_task(const std::string& task_id, Cx& cx) {
   const ThreadEntry* entry = work.listed(id);
   if (const auto branch = entry ? branch_left_behind(work, *entry) : std::nullopt) {
     open_thread(*entry, cx);
-    return show_notice(
-        i18n::tr_args("Remove this task's worktree first. It holds the branch {branch}.", {{"branch", *branch}}),
-        cx);
+    return show_notice(i18n::tr_args("Remove this task's worktree first. It holds the branch {branch}.",
+                                     {{"branch", *branch}}),
+                       cx);
   }
   if (TaskState* task = work.task(id)) {
     drop_permissions(*task, cx);

@@ -4,6 +4,7 @@
 #include "engine/base/system/clock.h"
 #include "engine/base/text/text.h"
 #include "engine/base/text/utf8.h"
+#include "native/threads.h"
 #include "src/checkpoints/project_files.h"
 
 namespace tarv::checkpoints {
@@ -104,12 +105,15 @@ Kept<Capture::Before> Capture::look(const std::string& folder, const CancelToken
   const auto found = [&]() -> Kept<Before> {
     const Limit limit = within_seconds(30, cancel);
     Store store = TRY(Store::prepare(folder, cancel));
-    StagedTree tree = TRY(stage(store, limit));
     // What the turn stops ignoring stood there before.
-    auto ignored = TRY(list_ignored(store, limit));
-    tree.skipped.merge(ignored);
-    TRY(store.write_ref("open/" + id_, tree.id));
-    return Before{std::move(store), std::move(tree)};
+    Kept<std::set<std::string>> ignored;
+    std::jthread listing = native::threadOrHere([&] { ignored = list_ignored(store, limit); });
+    Kept<StagedTree> tree = stage(store, limit);
+    if (listing.joinable()) listing.join();
+    if (!tree || !ignored) return std::unexpected(tree ? ignored.error() : tree.error());
+    tree->skipped.merge(*ignored);
+    TRY(store.write_ref("open/" + id_, tree->id));
+    return Before{std::move(store), std::move(*tree)};
   }();
   recent_failures().note(folder, found);
   return found;

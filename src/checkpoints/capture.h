@@ -13,8 +13,8 @@ namespace tarv::checkpoints {
 struct EndedTurn {
   std::string folder;  // the task's
   std::string prompt;
-  bool used_tools = false;         // that can change files
-  std::vector<std::string> edited;  // by the agent's tools, as they name the files
+  bool used_tools = false;                 // that can change files
+  std::vector<std::string> edited;         // by the agent's tools, as they name the files
   std::vector<std::string> edited_beside;  // by tasks that worked at the same time
 };
 

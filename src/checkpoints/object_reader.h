@@ -1,8 +1,8 @@
 // Contents out of a store, one after another from a single git.
 #pragma once
 
-#include "engine/base/system/process.h"
 #include <set>
+#include "engine/base/system/process.h"
 
 #include "src/checkpoints/store.h"
 

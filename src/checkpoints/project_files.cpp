@@ -53,7 +53,8 @@ Result<> take_over(const fs::Folder& folder, std::string_view old, const fs::Fil
   native::copyAttributes(*before, file);
   constexpr std::uint32_t may_run = 0111, may_read = 0444;
   const std::uint32_t rights = info->mode & ~may_run;
-  const std::uint32_t runs = (info->mode & may_run) != 0 ? info->mode & may_run : (info->mode & may_read) >> 2;
+  const std::uint32_t runs =
+      (info->mode & may_run) != 0 ? info->mode & may_run : (info->mode & may_read) >> 2;
   return io().setMode(file, is_program ? rights | runs : rights);
 }
 
@@ -71,9 +72,10 @@ Result<> write_entry(const fs::Folder& folder, const std::string& name, const Di
 Replaced remove_entry(const fs::Folder& folder, const std::string& name, const DiskFile& found,
                       const std::string& aside) {
   if (!io().rename(folder, name, folder, aside, false)) return Replaced::failed;
-  if (read_entry(folder, aside).same_content(found))
-    return io().removeFile(folder, aside) ? Replaced::done : Replaced::failed;
-  return io().rename(folder, aside, folder, name, false) ? Replaced::changed_meanwhile : Replaced::failed;
+  const bool is_same = read_entry(folder, aside).same_content(found);
+  if (is_same && io().removeFile(folder, aside)) return Replaced::done;
+  const bool is_back = io().rename(folder, aside, folder, name, false).has_value();
+  return is_back && !is_same ? Replaced::changed_meanwhile : Replaced::failed;
 }
 
 // `aside` holds the new content.

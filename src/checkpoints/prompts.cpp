@@ -49,7 +49,8 @@ std::string prompt_mark(std::string_view prompt) {
   return text.substr(0, end);
 }
 
-std::map<std::size_t, std::uint64_t> find_prompts(const Turns& turns, const std::vector<std::string>& prompts) {
+std::map<std::size_t, std::uint64_t> find_prompts(const Turns& turns,
+                                                  const std::vector<std::string>& prompts) {
   std::vector<std::string> shown, marks;
   for (const std::string& prompt : prompts) shown.push_back(without_white_space(prompt));
   std::vector<std::uint64_t> numbers;

@@ -10,6 +10,7 @@ namespace tarv::checkpoints {
 std::string prompt_mark(std::string_view prompt);
 
 // The turns' numbers by the number of their prompt; a turn whose prompt is not certain has none.
-std::map<std::size_t, std::uint64_t> find_prompts(const Turns& turns, const std::vector<std::string>& prompts);
+std::map<std::size_t, std::uint64_t> find_prompts(const Turns& turns,
+                                                  const std::vector<std::string>& prompts);
 
 }  // namespace tarv::checkpoints

@@ -14,7 +14,8 @@ using Paths = std::vector<std::string>;
 Paths difference(const Paths& all, const Paths& without) {
   const std::set<std::string_view> left_out(without.begin(), without.end());
   Paths out;
-  std::ranges::copy_if(all, std::back_inserter(out), [&](const auto& path) { return !left_out.contains(path); });
+  std::ranges::copy_if(all, std::back_inserter(out),
+                       [&](const auto& path) { return !left_out.contains(path); });
   return out;
 }
 
@@ -52,7 +53,8 @@ Reminder undo_reminder(const Turns& turns, const std::string& folder) {
   Reminder out;
   for (const auto& [ord, turn] : turns) {
     Paths now;
-    for (const CheckpointFile& file : turn.undone.value_or(std::vector<CheckpointFile>())) now.push_back(file.path);
+    for (const CheckpointFile& file : turn.undone.value_or(std::vector<CheckpointFile>()))
+      now.push_back(file.path);
     for (const std::string& path : difference(now, turn.told)) undone.insert(label(turn, root, path));
     for (const std::string& path : difference(turn.told, now)) redone.insert(label(turn, root, path));
     if (now != turn.told) out.told[turn.id] = std::move(now);

@@ -16,14 +16,16 @@ using testing::UnorderedElementsAre;
 
 TEST(UndoReminder, TellsWhatTheAgentDoesntKnow) {
   Turns turns;
-  turns[1] = {.id = "one", .root = "/work", .undone = {{{"src/a.rs"}, {"src/<b>\n.rs"}}}, .told = {"src/a.rs"}};
+  turns[1] = {
+      .id = "one", .root = "/work", .undone = {{{"src/a.rs"}, {"src/<b>\n.rs"}}}, .told = {"src/a.rs"}};
   turns[2] = {.id = "two", .root = "/work", .told = {"back.rs"}};
   const Reminder reminder = undo_reminder(turns, "/work/src");
-  EXPECT_EQ(reminder.text,
-            "<system-reminder>\nThe user changed files with Undo or Redo. Your earlier changes to these files were "
-            "undone, and they are back to their previous content: ?b??.rs. Your earlier changes to these files "
-            "were undone before and are now back in place: /work/back.rs. Read them again before "
-            "editing.\n</system-reminder>");
+  EXPECT_EQ(
+      reminder.text,
+      "<system-reminder>\nThe user changed files with Undo or Redo. Your earlier changes to these files were "
+      "undone, and they are back to their previous content: ?b??.rs. Your earlier changes to these files "
+      "were undone before and are now back in place: /work/back.rs. Read them again before "
+      "editing.\n</system-reminder>");
   note_told(turns, reminder.told);
   EXPECT_EQ(undo_reminder(turns, "/work").text, "");
 

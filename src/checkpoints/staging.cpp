@@ -51,7 +51,8 @@ class Staging {
     for (const Changed& each : added) sizes.push_back(each.stamp.size);
     std::ranges::sort(sizes);
     std::uint64_t sum = 0;
-    const auto over = std::ranges::find_if(sizes, [&](std::uint64_t size) { return (sum += size) > largest_sum; });
+    const auto over =
+        std::ranges::find_if(sizes, [&](std::uint64_t size) { return (sum += size) > largest_sum; });
     if (over == sizes.end()) return {};
     limit_ = std::max<std::uint64_t>(*over, 1) - 1;
     if (!fs::writeFile(fs::here, limit_file(), std::to_string(limit_)))
@@ -123,7 +124,8 @@ Kept<StagedTree> stage(const Store& store, const Limit& limit) {
     std::string paths;
     for (std::size_t i = at; i < std::min(at + paths_at_once, staging.added.size()); i++)
       paths.append(staging.added[i].path) += '\0';
-    TRY(store.git({"update-index", "-z", "--add", "--remove", "--replace", "--stdin"}, limit, std::move(paths)));
+    TRY(store.git({"update-index", "-z", "--add", "--remove", "--replace", "--stdin"}, limit,
+                  std::move(paths)));
   }
   const auto tree = store.git({"write-tree"}, limit);
   if (!tree) {
@@ -137,7 +139,8 @@ Kept<StagedTree> stage(const Store& store, const Limit& limit) {
 
 Kept<std::set<std::string>> list_ignored(const Store& store, const Limit& limit) {
   const std::string listing = TRY(store.git(
-      {"ls-files", "-z", "-o", "-i", "--exclude-standard", "--directory", "--", store.project_path()}, limit));
+      {"ls-files", "-z", "-o", "-i", "--exclude-standard", "--directory", "--", store.project_path()},
+      limit));
   std::set<std::string> out;
   for (std::string_view rest = listing; !rest.empty();) {
     const std::string_view path = text::next(rest, '\0');

@@ -18,7 +18,7 @@ struct FileStamp {
 
 struct StagedTree {
   std::string id;
-  std::set<std::string> skipped;  // what stands there but could not be kept; folders end with "/"
+  std::set<std::string> skipped;            // what stands there but could not be kept; folders end with "/"
   std::map<std::string, FileStamp> stamps;  // of skipped files
   // Whether the path, or a folder above it, was skipped.
   bool skips(const std::string& path) const;

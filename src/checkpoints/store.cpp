@@ -166,9 +166,9 @@ Kept<std::string> Store::git(std::vector<std::string> arguments, const Limit& li
   if (!native::findProgram("git", variables["PATH"])) return std::unexpected(SkipReason::no_git);
   const bool makes_store = arguments.front() == "init";
   if (!makes_store) variables["GIT_WORK_TREE"] = root_;
-  auto done = git::runChecked(command(std::move(arguments)),
-                              makes_store ? folder_ : root_, std::move(variables),
-                              {limit.deadline, most_output, limit.cancel}, std::move(input));
+  auto done =
+      git::runChecked(command(std::move(arguments)), makes_store ? folder_ : root_, std::move(variables),
+                      {limit.deadline, most_output, limit.cancel}, std::move(input));
   if (done) return std::move(done->output);
   switch (done.error().kind) {
     case Kind::timedOut:
@@ -196,7 +196,8 @@ Kept<> Store::write_ref(const std::string& name, std::string_view object) const 
   const std::string above(*paths::parent(path));
   TRY(kept(fs::makePathRecursive(above)));
   const auto folder = TRY(kept(fs::openDir(fs::here, above)));
-  return kept(durable::writeFileAtomic(folder, paths::name(path), std::string(object) + "\n", {.flush = false}));
+  return kept(
+      durable::writeFileAtomic(folder, paths::name(path), std::string(object) + "\n", {.flush = false}));
 }
 
 void Store::delete_ref(const std::string& name) const {

@@ -16,8 +16,12 @@ constexpr std::int64_t ns_in_ms = 1'000'000;
 class Undoing {
  public:
   Undoing(std::string task, TurnCheckpoint turn, UndoMode mode)
-      : task_(std::move(task)), turn_(std::move(turn)), mode_(mode), is_redo_(turn_.undone.has_value()),
-        files_(is_redo_ ? *turn_.undone : turn_.changes), store_(turn_) {}
+      : task_(std::move(task)),
+        turn_(std::move(turn)),
+        mode_(mode),
+        is_redo_(turn_.undone.has_value()),
+        files_(is_redo_ ? *turn_.undone : turn_.changes),
+        store_(turn_) {}
 
   std::expected<Undone, UndoState> run() {
     const auto real = fs::realPathOfFolder(turn_.root);
@@ -145,12 +149,13 @@ class Undoing {
   }
 
   bool save_turn() const {
-    return change_turns(task_, [&](Turns& turns) {
-             const auto stored = turns.find(turn_.ord);
-             if (stored == turns.end() || stored->second.id != turn_.id) return;
-             stored->second.changes = turn_.changes;
-             stored->second.undone = turn_.undone;
-           })
+    return change_turns(task_,
+                        [&](Turns& turns) {
+                          const auto stored = turns.find(turn_.ord);
+                          if (stored == turns.end() || stored->second.id != turn_.id) return;
+                          stored->second.changes = turn_.changes;
+                          stored->second.undone = turn_.undone;
+                        })
         .has_value();
   }
 

@@ -188,7 +188,8 @@ TEST_F(UndoTurn, LeavesAloneWhatStoodThereBeforeItCouldBeKept) {
   EXPECT_THAT(changes(made), ElementsAre("M .gitignore"));
   EXPECT_EQ(made.skipped, 2);
   change(made);
-  for (const char* name : {"data/precious", "a.o", "large.bin", "huge.bin", "sub/file"}) EXPECT_TRUE(stands(name));
+  for (const char* name : {"data/precious", "a.o", "large.bin", "huge.bin", "sub/file"})
+    EXPECT_TRUE(stands(name));
 }
 
 TEST_F(UndoTurn, FollowsNoLinks) {
@@ -270,7 +271,8 @@ TEST_F(UndoTurn, OldTurnsGo) {
   const TurnCheckpoint made = turn([&] { write("old.txt", "1\n"); });
   const Store store = *Store::prepare(project_, {});
   EXPECT_THAT(store.names("open"), IsEmpty());
-  for (int i = 0; i < 50; i++) ASSERT_TRUE(store.write_ref("turn/" + new_turn_id() + "/after", made.changes[0].after->object));
+  for (int i = 0; i < 50; i++)
+    ASSERT_TRUE(store.write_ref("turn/" + new_turn_id() + "/after", made.changes[0].after->object));
   prune(store);
   EXPECT_EQ(store.names("turn").size(), 40);
   const auto done = undo_or_redo("t", made, UndoMode::check);

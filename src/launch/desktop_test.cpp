@@ -193,8 +193,7 @@ TEST_F(Desktop, UndoesWhatATurnChanged) {
 
   send("What now?");
   wait([&] { return !task().running; });
-  EXPECT_THAT(asked,
-              testing::HasSubstr("previous content: lock.cpp, made. Read them again before editing."));
+  EXPECT_THAT(asked, testing::HasSubstr("previous content: lock.cpp, made. Read them again before editing."));
   EXPECT_THAT(test.texts(), testing::Not(testing::HasSubstr("previous content")));
 
   // The next window knows it, too.

@@ -97,7 +97,8 @@ struct TaskState {
   std::optional<double> turn_started;
   std::size_t turn_start = 0;                      // the item that began the turn
   std::map<std::size_t, std::uint64_t> turn_secs;  // how long turns took; the first prompt is 0
-  std::map<std::size_t, std::uint64_t> undo_points;  // which of their checkpoints belong to them; the same keys
+  std::map<std::size_t, std::uint64_t>
+      undo_points;  // which of their checkpoints belong to them; the same keys
   std::vector<std::string> tried_models;
   std::deque<QueuedPrompt> queued;
 

@@ -209,6 +209,9 @@ TEST_F(Pictures, Task) {
   save("question");
   test.advance(600);  // right after another answer no click counts
   test.click("q-a");
+  EXPECT_TRUE(fs::makePathRecursive(folder.path("work/engine")));
+  for (const char* name : {"engine/lock.cpp", "engine/lock_test.cpp", "package-lock.json"})
+    folder.write("work/" + std::string(name), "made by the turn\n");
   engine().say(reply);
   engine().finish();
   test.run_until_idle();
@@ -219,6 +222,11 @@ TEST_F(Pictures, Task) {
   test.type("lock");
   save("find");
   test.press("escape");
+  test.click("cp-" + task().id + "-0");
+  test.click("cpu-" + task().id + "-0");
+  save("undo");
+  test.click("cpr-" + task().id + "-0");
+  save("undone");
   test.wheel("transcript", {0, 100});
   save("reply-top");
   test.click("wk-" + task().id + "-0");

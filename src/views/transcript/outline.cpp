@@ -118,7 +118,8 @@ Outline outline_of(const TaskState& task, std::size_t turns) {
       std::move(at + 1, end, std::back_inserter(out.rows));
     } else {
       fold_turn(task, prompt, ordinal, {at + 1, end}, out.rows);
-      if (task.undo_points.contains(ordinal)) out.rows.push_back({.kind = Row::Kind::undo, .items = {prompt}});
+      if (task.undo_points.contains(ordinal))
+        out.rows.push_back({.kind = Row::Kind::undo, .items = {prompt}});
     }
     at = end;
   }

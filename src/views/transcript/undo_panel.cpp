@@ -64,9 +64,12 @@ Element file_list(const Panel& panel) {
   for (const CheckpointFile& file : std::span(files).first(std::min(files.size(), most)))
     list.child(file_row(file, panel.theme));
   if (files.size() > most) list.child(many("and {n} more", files.size() - most));
-  return list.child(Box().color(panel.theme.text_4).child(
-      tr("Undo covers files in this project. It leaves out ignored files such as .env and node_modules, "
-         "large files, and Git commits.")));
+  return list.child(
+      Box()
+          .color(panel.theme.text_4)
+          .child(tr(
+              "Undo covers files in this project. It leaves out ignored files such as .env and node_modules, "
+              "large files, and Git commits.")));
 }
 
 Element named_files(const Panel& panel, const char* title, const std::vector<std::string>& files) {
@@ -109,15 +112,18 @@ Element heading(const Panel& panel, const checkpoints::UndoState* state, bool op
                            : count == 1      ? tr("1 file changed")
                                              : many("{n} files changed", count);
   Box out;
-  out.row().align(Align::center).gap(12).child(
-      opener("cp-" + panel.key, panel.cx)
-          .hover_style({.color = panel.theme.text})
-          .child(chevron(open, panel.theme))
-          .child(text));
+  out.row()
+      .align(Align::center)
+      .gap(12)
+      .child(opener("cp-" + panel.key, panel.cx)
+                 .hover_style({.color = panel.theme.text})
+                 .child(chevron(open, panel.theme))
+                 .child(text));
   if (!state || std::holds_alternative<std::string>(*state))
     out.child(small_button(panel, "cpu-", tr(panel.is_undone() ? "Redo" : "Undo turn"), UndoMode::check));
   if (state && std::holds_alternative<checkpoints::Working>(*state))
-    out.child(pulsing_label("cpw-" + panel.key, tr(panel.is_undone() ? "Restoring" : "Undoing"), 12.5F, panel.cx));
+    out.child(
+        pulsing_label("cpw-" + panel.key, tr(panel.is_undone() ? "Restoring" : "Undoing"), 12.5F, panel.cx));
   return out;
 }
 
@@ -143,7 +149,8 @@ Element undo_panel(const TarvApp& app, const RowPlace& place, Cx& cx) {
     out.child(many("{n} large files also changed and cannot be undone.", turn->skipped));
   if (turn->why) out.child(reason(*turn->why));
   if (state && std::holds_alternative<std::string>(*state)) out.child(std::get<std::string>(*state));
-  if (state && std::holds_alternative<Conflict>(*state)) out.child(question(panel, std::get<Conflict>(*state)));
+  if (state && std::holds_alternative<Conflict>(*state))
+    out.child(question(panel, std::get<Conflict>(*state)));
   return out;
 }
 
