@@ -83,7 +83,9 @@ Result<> report(Error error, const AskOptions& options, const GlobalFlags& flags
   if (isLostOutput(error)) return fail(error);
   result.exitCode = commands::failed;
   if (!result.error.empty()) return {};
-  result.error = errorName(error);
+  const bool isTold = error == Error::SessionConversionRefused;
+  result.error = errorName(isTold ? Error::InvalidSessionFormat : error);
+  if (isTold) return {};
   const auto text = failureText(error, options, flags);
   if (!text && options.format == AskFormat::text) return fail(error);
   output.failure(text ? *text : connections::describeConfigError(error).value_or(errorMessage(error)));

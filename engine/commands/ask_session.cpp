@@ -28,7 +28,15 @@ void AskSession::use(sessions::RunSession run) {
 
 Result<> AskSession::resume(const sessions::ResumeTarget& target) {
   const std::string here = TRY(fs::realPath("."));
-  use(TRY(sessions::openRunSession(env::homeDir(), here, target, {})));
+  sessions::ConversionReport report{.progress = [&](std::string_view text) { output_.tell(text); },
+                                    .notes = {}};
+  auto opened = sessions::openRunSession(env::homeDir(), here, target, {}, &report);
+  for (const std::string& note : report.notes) output_.tell(text::sanitized(note));
+  if (!report.refusal.empty()) {
+    output_.tell("the session can't be converted: " + text::sanitized(report.refusal));
+    return fail(Error::SessionConversionRefused);
+  }
+  use(TRY(std::move(opened)));
   for (const std::string& prompt : run_.resumed->damagedTurns) {
     output_.tell(fmt::format("warning: this session is damaged; something is missing in the turn \"{}\"",
                              text::collapseToOneLine(prompt, 80)));

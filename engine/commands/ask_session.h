@@ -14,7 +14,8 @@ class AskSession {
   explicit AskSession(AskOutput& output) : output_(output) {}
   ~AskSession();
 
-  // Goes on with a session, in its own folder wherever tarv was started.
+  // Goes on with a session, in its own folder wherever tarv was started. SessionConversionRefused: the user
+  // knows why.
   Result<> resume(const sessions::ResumeTarget& target);
   // Without a store the run goes on, and the user is told that nothing is kept.
   Result<> create(const LoadedSettings& settings, const SessionBinding& binding);

@@ -2,6 +2,8 @@
 
 #include "engine/base/system/trace.h"
 #include "engine/sessions/child_data.h"
+#include "engine/sessions/conversion/convert.h"
+#include "engine/sessions/conversion/previous_sessions.h"
 #include "engine/sessions/line.h"
 #include "engine/sessions/log_copy.h"
 #include "engine/sessions/saved_session.h"
@@ -153,10 +155,17 @@ Result<SessionCopy> Copier::run(bool isFork) {
 }  // namespace
 
 Result<SessionCopy> forkSession(const std::shared_ptr<SessionStore>& store, const std::string& id) {
+  if (!TRY(store->sessionFolder(id))) {
+    std::string reason;
+    const auto converted = convertSession(store, id, {}, reason);
+    if (!converted)
+      return fail(converted.error() == Error::SessionNotFound ? Error::NotFound : converted.error());
+  }
   return Copier(store, id).run(true);
 }
 
 Result<SessionCopy> recoverSession(const std::shared_ptr<SessionStore>& store, const std::string& id) {
+  if (!TRY(store->sessionFolder(id))) return recoverPreviousSession(store, id);
   return Copier(store, id).run(false);
 }
 

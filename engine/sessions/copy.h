@@ -13,13 +13,15 @@ struct SessionCopy {
   std::uint64_t agents = 0;               // subagents
   bool filesComplete = true;              // what tools have written could be copied, too
   std::vector<std::string> damagedTurns;  // the prompts of those that lack something
+  bool permissionsDropped = false;        // they could not be read
 };
 
 // What it is called after: "<title> (fork)". Errors of both: NotFound (also for a subagent's), Corrupt,
 // UnsupportedVersion, file errors.
 Result<SessionCopy> forkSession(const std::shared_ptr<SessionStore>& store, const std::string& id);
 
-// The same title, and a log without damage. InvalidForkPoint when no turn has ended.
+// The same title, and a log without damage. InvalidForkPoint when no turn has ended; SessionRecoveryNotNeeded
+// for a session of the previous format that can be read.
 Result<SessionCopy> recoverSession(const std::shared_ptr<SessionStore>& store, const std::string& id);
 
 }  // namespace tarv::sessions

@@ -52,6 +52,7 @@ Result<std::unique_ptr<SessionJournal>> SessionJournal::create(std::shared_ptr<S
                          .parent = std::move(session.parent)};
   std::unique_ptr<SessionJournal> journal(new SessionJournal(std::move(store), std::move(created)));
   journal->host_ = session.host;
+  journal->importMs_ = session.importedMs;
   return journal;
 }
 
@@ -117,6 +118,15 @@ SessionLogState SessionJournal::state() const {
   return state_;
 }
 
+void SessionJournal::setImportTime(std::uint64_t timeMs) {
+  std::scoped_lock lock(mutex_);
+  importMs_ = timeMs;
+}
+
+std::uint64_t SessionJournal::recordTime() const {
+  return importMs_.value_or(lineTime());
+}
+
 void SessionJournal::setReportsFrom(std::optional<LogPosition> position) {
   std::scoped_lock lock(mutex_);
   state_.reportsFrom = position;
@@ -155,10 +165,10 @@ Result<> SessionJournal::close() {
       last.push_back(Closed{});
       bool wasActive = active_;
       std::uint64_t before = writtenSeq_;
-      result = append(last, lineTime());
+      result = append(last, recordTime());
       active_ = wasActive;
       // That it was closed in order may be lost, nothing else.
-      if (result) result = awaitDurable(last.size() > 1 ? writtenSeq_.load() : before);
+      if (result) result = awaitDurable(last.size() > 1 || importMs_ ? writtenSeq_.load() : before);
       if (auto info = fs::statFile(files_.log)) {
         closedLog_ = info->size;
         closedLogMtime_ = static_cast<std::uint64_t>(std::max<std::int64_t>(info->modifiedNs / 1'000'000, 0));
@@ -168,7 +178,7 @@ Result<> SessionJournal::close() {
     }
     release();
   }
-  if (wasOpen) updateIndex();
+  if (wasOpen && !importMs_) updateIndex();
   return result;
 }
 

@@ -17,6 +17,9 @@ struct NewSession {
   // A subagent's session is named by its parent.
   std::optional<std::string> id;
   std::optional<std::string> parent;
+  // History that is brought in: it began then, its records are flushed only when the session is closed, and
+  // nobody sees it before publishStaged (session_folder.h).
+  std::optional<std::uint64_t> importedMs;
 };
 
 struct OpenOptions {
@@ -63,11 +66,13 @@ class SessionJournal {
   // InvalidTransition before the first turn. Unless it has to be on the disk `atOnce`, it is there when the
   // next record is that must not be lost.
   Result<std::string> storeBlob(std::string_view bytes, bool atOnce);
-  Result<std::string> storeBlobFile(const fs::File& source, std::uint64_t size);
+  Result<std::string> storeBlobFile(const fs::File& source, std::uint64_t size);  // not at once
 
   // Whether the session is on the disk.
   bool exists() const;
   SessionLogState state() const;
+  // When what comes next was said, in history that is brought in.
+  void setImportTime(std::uint64_t timeMs);
   // Kept with the next summary of the log; until then in memory.
   void setReportsFrom(std::optional<LogPosition> position);
   std::uint64_t updatedMs() const;  // the latest message; 0: none yet
@@ -95,9 +100,11 @@ class SessionJournal {
   void snapshotIfDue(const std::vector<LogRecord>& entries, std::uint64_t timeMs);
   Result<> broken(Error error);
   Result<> flushed(Result<> result);
+  Result<> flushLater(const fs::Folder& folder, std::vector<fs::File> blobs);
   Result<fs::Folder> blobFolder() const;
   void release();
   void updateIndex();
+  std::uint64_t recordTime() const;
 
   const std::shared_ptr<SessionStore> store_;
 
@@ -109,6 +116,7 @@ class SessionJournal {
   SessionHost host_ = SessionHost::app;  // who has it open now
   SessionLogState state_;
   unsigned version_ = 1;
+  std::optional<std::uint64_t> importMs_;
   std::uint64_t createdMs_ = 0;
   std::uint64_t updatedMs_ = 0;
   bool active_ = false;          // had a turn since it was opened

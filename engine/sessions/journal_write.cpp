@@ -56,9 +56,9 @@ Result<std::uint64_t> SessionJournal::commit(std::vector<LogRecord> entries) {
     TRY(usable());
     TRY(numberTurns(entries));
     if (contains(entries, isAnyOf<Compacted>)) version_ = newestVersion;  // earlier readers would miss it
-    std::uint64_t timeMs = lineTime();
+    std::uint64_t timeMs = recordTime();
     if (phase_ == Phase::pending) {
-      if (!starts) {
+      if (!starts && !importMs_) {
         TRY(keepForOpening(entries, timeMs));
         return state_.lastSeq;
       }
@@ -68,6 +68,7 @@ Result<std::uint64_t> SessionJournal::commit(std::vector<LogRecord> entries) {
     }
     snapshotIfDue(entries, timeMs);
     seq = writtenSeq_;
+    if (importMs_) return seq;
     mustLast =
         contains(entries, [&](const LogRecord& entry) { return mustNotBeLost(entry, state_.openTurn); });
     if (starts) messageIndexed_ = false;
@@ -174,7 +175,8 @@ Result<> SessionJournal::begin(const std::vector<LogRecord>& entries, std::uint6
   buffer_ += early_;
   TRY(encode(entries, timeMs, firstSeq));
   const fs::Folder* root = TRY(store_->root());
-  SessionFolder files = TRY(publishFolder(*root, created_.id, buffer_));
+  SessionFolder files =
+      TRY(importMs_ ? stageFolder(*root, created_.id, buffer_) : publishFolder(*root, created_.id, buffer_));
 
   std::scoped_lock lock(durableMutex_);
   files_ = std::move(files);
@@ -263,19 +265,27 @@ Result<> SessionJournal::awaitDurable(std::uint64_t seq) {
 }
 
 Result<std::string> SessionJournal::storeBlob(std::string_view bytes, bool atOnce) {
-  constexpr std::size_t mostOpenFiles = 64;
-  fs::Folder folder = TRY(blobFolder());
+  const fs::Folder folder = TRY(blobFolder());
   std::vector<fs::File> unflushed;
   std::string id = TRY(blobs::store(folder, bytes, atOnce ? nullptr : &unflushed));
-  std::scoped_lock lock(durableMutex_);
-  std::ranges::move(unflushed, std::back_inserter(unflushedBlobs_));
-  if (unflushedBlobs_.size() >= mostOpenFiles)
-    TRY(flushed(blobs::flush(folder, std::exchange(unflushedBlobs_, {}))));
+  TRY(flushLater(folder, std::move(unflushed)));
   return id;
 }
 
 Result<std::string> SessionJournal::storeBlobFile(const fs::File& source, std::uint64_t size) {
-  return blobs::storeFile(TRY(blobFolder()), source, size);
+  const fs::Folder folder = TRY(blobFolder());
+  std::vector<fs::File> unflushed;
+  std::string id = TRY(blobs::storeFile(folder, source, size, &unflushed));
+  TRY(flushLater(folder, std::move(unflushed)));
+  return id;
+}
+
+Result<> SessionJournal::flushLater(const fs::Folder& folder, std::vector<fs::File> blobs) {
+  constexpr std::size_t mostOpenFiles = 64;
+  std::scoped_lock lock(durableMutex_);
+  std::ranges::move(blobs, std::back_inserter(unflushedBlobs_));
+  if (unflushedBlobs_.size() < mostOpenFiles) return {};
+  return flushed(blobs::flush(folder, std::exchange(unflushedBlobs_, {})));
 }
 
 // A handle of its own, so that several blobs can be written at once and while the session is closed.

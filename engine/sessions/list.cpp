@@ -9,6 +9,7 @@
 #include "engine/base/json/json.h"
 #include "engine/base/system/trace.h"
 #include "engine/base/text/text.h"
+#include "engine/sessions/conversion/previous_folders.h"
 #include "engine/sessions/line.h"
 #include "engine/sessions/log_load.h"
 #include "engine/sessions/store_error.h"
@@ -124,7 +125,11 @@ Result<ListCursor> parseListCursor(std::string_view text) {
 
 Result<SessionIndex> currentIndex(SessionStore& store, const std::optional<std::string>& workspace) {
   const fs::Folder* root = TRY(store.existingRoot());
-  if (!root) return SessionIndex();
+  if (!root) {
+    SessionIndex earlier;
+    addPreviousSessions(store, earlier);
+    return earlier;
+  }
   SessionIndex index = TRY(IndexFile::read(*root));
   if (index.skipped > 0)
     if (auto repaired = store.index().repair(*root); !repaired)
@@ -169,6 +174,7 @@ Result<SessionIndex> currentIndex(SessionStore& store, const std::optional<std::
     writable = writable && store.updateIndex(*index.find(id));
   }
   for (const std::string& id : away) index.remove(id);
+  addPreviousSessions(store, index);
   return index;
 }
 

@@ -193,7 +193,7 @@ TEST_F(ListTest, ResumesWhatTheUserNames) {
 
   std::filesystem::create_directories(home_ + "/.tarv/sessions/older");
   ASSERT_TRUE(fs::writeFile(fs::here, home_ + "/.tarv/sessions/older/session.json", "{}"));
-  EXPECT_EQ(resume({Kind::id, "older"}), "UnsupportedSessionFormat");
+  EXPECT_EQ(resume({Kind::id, "older"}), "InvalidSessionFormat");
 
   std::filesystem::create_directories(path("unreadable"));
   EXPECT_EQ(resume({Kind::latest}, "/b"), "NoReadableSessions");

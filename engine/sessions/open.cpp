@@ -7,8 +7,9 @@
 #include "engine/base/files/durable.h"
 #include "engine/base/text/text.h"
 #include "engine/base/text/utf8.h"
+#include "engine/sessions/conversion/convert.h"
+#include "engine/sessions/conversion/home_files.h"
 #include "engine/sessions/line.h"
-#include "engine/sessions/older_store.h"
 
 namespace tarv::sessions {
 namespace {
@@ -68,6 +69,18 @@ Result<std::string> findId(SessionStore& store, const ResumeTarget& target, std:
   return found->id;
 }
 
+Result<> convertFirst(const std::shared_ptr<SessionStore>& store, const std::string& id,
+                      std::int64_t lockWaitMs, ConversionReport& report) {
+  std::string reason;
+  const auto converted =
+      convertSession(store, id, {.lockWaitMs = lockWaitMs, .tell = report.progress}, reason);
+  if (!converted && !reason.empty())
+    report.refusal = fmt::format("{}; run `tarv session recover {}`", reason, id);
+  if (!converted) return fail(converted.error());
+  for (const LeftOutFile& file : converted->leftOut) report.notes.push_back(describeLeftOut(file, id));
+  return {};
+}
+
 }  // namespace
 
 Result<ListedSession> latestSession(SessionStore& store, std::string_view workspace) {
@@ -80,24 +93,31 @@ Result<ListedSession> latestSession(SessionStore& store, std::string_view worksp
 
 Result<std::unique_ptr<Session>> resumeSession(std::shared_ptr<SessionStore> store,
                                                const ResumeTarget& target, std::string_view workspace,
-                                               const OpenOptions& options) {
+                                               const OpenOptions& options, ConversionReport* report) {
   durable::checkMutationHook();
   std::string id = TRY(findId(*store, target, workspace, options.host));
   auto session = Session::open(store, id, options);
-  if (session) return session;
-  if (session.error() == Error::NotFound && isInOlderStore(*store, id))
-    return fail(Error::UnsupportedSessionFormat);
-  return fail(resumeFailure(session.error()));
+  if (!session && session.error() == Error::NotFound) {
+    ConversionReport unheard;
+    TRY(convertFirst(store, id, options.lockWaitMs, report ? *report : unheard));
+    session = Session::open(store, id, options);
+  } else if (session) {
+    sweepEarlierFolders(*store, id);
+  }
+  if (!session) return fail(resumeFailure(session.error()));
+  adoptHomeFiles(*store, **session);
+  return session;
 }
 
 Result<RunSession> openRunSession(const std::optional<std::string>& userHome, std::string_view workspace,
-                                  const std::optional<ResumeTarget>& resume,
-                                  const SessionSettings& settings) {
+                                  const std::optional<ResumeTarget>& resume, const SessionSettings& settings,
+                                  ConversionReport* report) {
   RunSession run;
   auto store = userHome ? std::make_shared<SessionStore>(*userHome) : nullptr;
   if (resume) {
     if (!store) return fail(Error::HomeNotSet);
-    run.session = TRY(resumeSession(std::move(store), *resume, workspace, {.host = SessionHost::ask}));
+    run.session =
+        TRY(resumeSession(std::move(store), *resume, workspace, {.host = SessionHost::ask}, report));
     run.resumed = TRY(run.session->load());
     return run;
   }

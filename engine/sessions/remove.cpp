@@ -1,6 +1,7 @@
 #include "engine/sessions/remove.h"
 
 #include "engine/base/system/trace.h"
+#include "engine/sessions/conversion/previous_sessions.h"
 #include "engine/sessions/line.h"
 #include "engine/sessions/saved_session.h"
 #include "engine/sessions/session_folder.h"
@@ -35,10 +36,11 @@ std::uint64_t removeSubagents(SessionStore& store, const std::string& id, const 
 }
 
 Result<std::uint64_t> removeSession(SessionStore& store, const std::string& id) {
-  if (!TRY(store.sessionFolder(id))) return fail(Error::NotFound);
+  if (!TRY(store.sessionFolder(id))) return removePreviousSession(store, id);
   const auto saved = readSession(store, id);  // a log that can't be read is no reason to keep it
   if (saved && saved->log.created.child) return fail(Error::NotFound);
   TRY(removeOne(store, id));
+  (void)removePreviousSession(store, id);  // what a conversion had to leave there
   return saved ? removeSubagents(store, id, saved->log) : 0;
 }
 

@@ -68,6 +68,9 @@ class Session {
   // For history pages: history.h.
   Result<LogSource> source() const { return journal_->source(); }
 
+  // Of history that is brought in: when what comes next was said.
+  void setImportTime(std::uint64_t timeMs) { journal_->setImportTime(timeMs); }
+
   // --- The running turn. Everything begins it that is recorded while none is open.
 
   // The turn as far as it has come: what earlier calls have not recorded yet. Its lists only grow from call
@@ -141,6 +144,10 @@ class Session {
   Result<> saveNamed(const std::string& name, std::string_view text);
   Result<std::string> readSaved(std::string_view name) const;
   std::vector<std::string> savedNames() const;
+  // Files that an earlier format kept for the session, to be read again by the names that they had there:
+  // names to blobs of storeFile.
+  Result<std::string> storeFile(const fs::File& file, std::uint64_t size);
+  Result<> addMoved(const std::map<std::string, std::string>& files);
   // Where tools keep files of their own for the session, such as the output of commands. Not made yet.
   std::string toolFolder() const;
 
@@ -168,6 +175,9 @@ class Session {
   bool attachBlobs(Records& batch) const;
   Result<> writeNew(const UserInput& user, const TurnRecord& turn, Records end = {}, Records marks = {});
   Result<Records> namesToRecord();
+  Result<Records> recordMap(SetKey key, const std::map<std::string, std::string>& map,
+                            std::vector<std::string> newBlobs);
+  Result<std::map<std::string, std::string>> readMoved() const;
   void restartTurn();
   Result<> saveOutputs(const TurnRecord& turn);
   Result<> saveOutput(const ToolResult& result);

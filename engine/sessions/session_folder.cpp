@@ -70,15 +70,27 @@ void SessionFolder::release() {
 
 Result<SessionFolder> publishFolder(const fs::Folder& root, const std::string& id, std::string_view log,
                                     const fs::Folder* blobs) {
-  auto published = [&]() -> Result<SessionFolder> {
-    fs::Folder staging = TRY(ensureFolder(root, stagingName));
-    SessionFolder made = TRY(stage(staging, id, log, blobs));
-    // The handles and the lock stay with the folder when it moves.
-    TRY(runtime::io().rename(staging, id, root, id, false));
-    return made;
-  }();
-  if (!published && published.error() == Error::PathAlreadyExists) return fail(Error::Exists);
-  return named(std::move(published));
+  SessionFolder made = TRY(stageFolder(root, id, log, blobs));
+  TRY(publishStaged(root, id));  // the handles and the lock stay with the folder when it moves
+  return made;
+}
+
+Result<SessionFolder> stageFolder(const fs::Folder& root, const std::string& id, std::string_view log,
+                                  const fs::Folder* blobs) {
+  const fs::Folder staging = TRY(named(ensureFolder(root, stagingName)));
+  return named(stage(staging, id, log, blobs));
+}
+
+Result<> publishStaged(const fs::Folder& root, const std::string& id) {
+  const fs::Folder staging = TRY(named(ensureFolder(root, stagingName)));
+  const auto moved = runtime::io().rename(staging, id, root, id, false);
+  if (!moved && moved.error() == Error::PathAlreadyExists) return fail(Error::Exists);
+  return named(moved);
+}
+
+Result<> discardStaged(const fs::Folder& root, const std::string& id) {
+  const fs::Folder staging = TRY(named(ensureFolder(root, stagingName)));
+  return named(fs::deleteTree(staging, id));
 }
 
 Result<SessionFolder> openFolder(const fs::Folder& root, const std::string& id, std::int64_t waitMs) {

@@ -24,6 +24,13 @@ std::string newSessionId();
 Result<SessionFolder> publishFolder(const fs::Folder& root, const std::string& id, std::string_view log,
                                     const fs::Folder* blobs = nullptr);
 
+// The same in two steps, for sessions that take long to write or appear together. Until it is published a
+// folder lies in ".tmp"; what a crash leaves there, the next one of that name replaces.
+Result<SessionFolder> stageFolder(const fs::Folder& root, const std::string& id, std::string_view log,
+                                  const fs::Folder* blobs = nullptr);
+Result<> publishStaged(const fs::Folder& root, const std::string& id);
+Result<> discardStaged(const fs::Folder& root, const std::string& id);
+
 // Deletes a session's folder: gone at once, or still whole after a crash. Busy when somebody has it open,
 // NotFound.
 Result<> removeFolder(const fs::Folder& root, const std::string& id);

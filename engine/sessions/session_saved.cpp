@@ -53,24 +53,49 @@ Result<> Session::saveNamed(const std::string& name, std::string_view text) {
 // Which blob each saved name stands for. The map is a blob itself; the records refer to all blobs that are
 // new.
 Result<Session::Records> Session::namesToRecord() {
-  Records records;
-  if (savedDue_.empty()) return records;
-  std::string map;
-  json::JsonWriter writer(map);
+  return savedDue_.empty() ? Records() : recordMap(SetKey::compactionRecords, saved_, savedDue_);
+}
+
+Result<Session::Records> Session::recordMap(SetKey key, const std::map<std::string, std::string>& map,
+                                            std::vector<std::string> newBlobs) {
+  std::string text;
+  json::JsonWriter writer(text);
   writer.beginObject();
-  for (const auto& [name, blob] : saved_) writer.member(name, blob);
+  for (const auto& [name, blob] : map) writer.member(name, blob);
   writer.endObject();
-  std::string mapBlob = TRY(journal_->storeBlob(map, true));
-  std::vector<std::string> ids = savedDue_;
-  ids.push_back(mapBlob);
+  const std::string mapBlob = TRY(journal_->storeBlob(text, true));
+  newBlobs.push_back(mapBlob);
   constexpr std::size_t mostIds = 4096;
-  for (std::size_t at = 0; at < ids.size(); at += mostIds)
-    records.push_back(
-        SetValue{.key = SetKey::compactionRecords,
-                 .value = fmt::format(R"({{"map":"{}"}})", mapBlob),
-                 .blobs = {ids.begin() + static_cast<std::ptrdiff_t>(at),
-                           ids.begin() + static_cast<std::ptrdiff_t>(std::min(at + mostIds, ids.size()))}});
+  Records records;
+  for (std::size_t at = 0; at < newBlobs.size(); at += mostIds) {
+    const auto first = newBlobs.begin() + static_cast<std::ptrdiff_t>(at);
+    const auto count = static_cast<std::ptrdiff_t>(std::min(mostIds, newBlobs.size() - at));
+    records.push_back(SetValue{
+        .key = key, .value = fmt::format(R"({{"map":"{}"}})", mapBlob), .blobs = {first, first + count}});
+  }
   return records;
+}
+
+Result<std::string> Session::storeFile(const fs::File& file, std::uint64_t size) {
+  return journal_->storeBlobFile(file, size);
+}
+
+Result<> Session::addMoved(const std::map<std::string, std::string>& files) {
+  Lock lock(mutex_);
+  std::map<std::string, std::string> all = TRY(readMoved());
+  std::vector<std::string> blobs;
+  for (const auto& [name, blob] : files) {
+    all.insert_or_assign(name, blob);
+    blobs.push_back(blob);
+  }
+  TRY(journal_->commit(TRY(recordMap(SetKey::movedFiles, all, std::move(blobs)))));
+  return {};
+}
+
+Result<std::map<std::string, std::string>> Session::readMoved() const {
+  const std::optional<std::string> reference = journal_->state().value(SetKey::movedFiles);
+  if (!reference) return std::map<std::string, std::string>();
+  return readSavedNames(TRY(journal_->source()).blobs, *reference);
 }
 
 Result<> Session::compact(const CompactedSummary& summary, const HistoryPosition& from) {
@@ -88,6 +113,14 @@ Result<std::string> Session::readSaved(std::string_view name) const {
   {
     Lock lock(mutex_);
     if (auto saved = saved_.find(std::string(name)); saved != saved_.end()) blob = saved->second;
+  }
+  if (!blob) {  // perhaps it was brought in
+    const auto moved = TRY(readMoved());
+    const auto file = std::ranges::find_if(moved, [&](const auto& entry) {
+      const std::string_view path = entry.first;
+      return path.substr(path.rfind('/') + 1) == name;
+    });
+    if (file != moved.end()) blob = file->second;
   }
   if (!blob) return fail(Error::BlobNotFound);
   auto source = journal_->source();

@@ -42,10 +42,10 @@ Result<> Session::write(Records records, Records ending) {
     opened.continues = continues_;
     batch.push_back(TurnStarted{});
     if (continues_)
-      batch.push_back(
-          Item{.type = "turn_continued",
-               .data = *continues_ == 0 ? R"({"extends":true})"
-                                        : fmt::format(R"({{"extends":true,"crashes":{}}})", *continues_)});
+      batch.push_back(Item{.type = "turn_continued",
+                           .data = *continues_ == 0
+                                       ? R"({"extends":true})"
+                                       : fmt::format(R"({{"extends":true,"crashes":{}}})", *continues_)});
   }
   OpenTurn& turn = opens ? opened : *turn_;
   for (; turn.captures < captures_.size(); ++turn.captures)
@@ -187,6 +187,10 @@ Result<> Session::commitTurn(const ConversationFrame& frame, std::string_view la
   if (const auto* answered = std::get_if<AnsweredTurn>(&frame)) {
     items::addEnd(end, *answered);
     marks.push_back(TurnCommitted{});
+  } else if (interrupted->stopped) {  // history that is brought in: readers know it by the missing end
+    if (interrupted->assistant) items::addRunningText(end, *interrupted->assistant);
+    if (interrupted->call) items::addRunning(end, *interrupted->call);
+    marks.push_back(TurnInterrupted{.reason = InterruptReason::crash});
   } else {
     items::addEnd(end, *interrupted, turn_ && turn_->recorded.holdsCall(interrupted->call));
     marks.push_back(

@@ -44,12 +44,14 @@ Result<fs::Folder> makeRoot(const std::string& userHome) {
   return ensureFolder(sessions, "v2");
 }
 
-Result<fs::Folder> openRoot(const std::string& userHome) {
+Result<fs::Folder> openSessions(const std::string& userHome) {
   HomeDir home = TRY(HomeDir::open(userHome, HomeDir::Access::repair));
   if (!home) return fail(Error::FileNotFound);
-  fs::Folder sessions =
-      TRY(isLinked(home.folder) ? followLink(home.folder) : fs::open(home.folder, "sessions", asFolder));
-  return fs::open(sessions, "v2", asFolder);
+  return isLinked(home.folder) ? followLink(home.folder) : fs::open(home.folder, "sessions", asFolder);
+}
+
+Result<fs::Folder> openRoot(const std::string& userHome) {
+  return fs::open(TRY(openSessions(userHome)), "v2", asFolder);
 }
 
 }  // namespace
@@ -72,6 +74,12 @@ Result<const fs::Folder*> SessionStore::existingRoot() {
   if (!found) return fail(storeFolderFailure(found.error()));
   root_ = std::move(*found);
   return &root_;
+}
+
+Result<std::optional<fs::Folder>> SessionStore::previousStore() const {
+  auto folder = fs::ifExists(openSessions(userHome_));
+  if (!folder) return fail(storeFolderFailure(folder.error()));
+  return folder;
 }
 
 Result<std::optional<fs::Folder>> SessionStore::sessionFolder(std::string_view id) {

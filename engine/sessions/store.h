@@ -17,6 +17,9 @@ class SessionStore {
   // The same for readers: nothing when there is no store yet.
   Result<const fs::Folder*> existingRoot();
 
+  // The folder around it, where sessions of the previous format lie. Nothing when it is missing.
+  Result<std::optional<fs::Folder>> previousStore() const;
+
   // Nothing when there is no such folder. InvalidArgument for what is no session id.
   Result<std::optional<fs::Folder>> sessionFolder(std::string_view id);
 

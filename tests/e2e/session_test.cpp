@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "engine/sessions/previous/testing.h"
 #include "tests/e2e/tarv.h"
 
 namespace tarv::test::e2e {
@@ -107,8 +108,7 @@ TEST_F(Sessions, UnreadableOnesAreNamed) {
   EXPECT_EQ(parsed(tarv_.run({"sessions", "--json"}).output).find("skipped_invalid")->integer(), 1);
 }
 
-// LATER: it is converted.
-TEST_F(Sessions, OneOfThePreviousFormatIsNamed) {
+TEST_F(Sessions, OnesOfThePreviousFormatAreConverted) {
   EXPECT_EQ(tarv_.run({"sessions", "convert"}).output, "converted 0, busy 0, unreadable 0\n");
   const std::string folder = tarv_.home.path() + "/.tarv/sessions/older";
   std::filesystem::create_directory(folder);
@@ -116,8 +116,21 @@ TEST_F(Sessions, OneOfThePreviousFormatIsNamed) {
   const Ended ended = tarv_.run({"sessions", "convert", "--json"});
   EXPECT_EQ(ended.status, 1);
   EXPECT_EQ(parsed(ended.output).find("unreadable")->integer(), 1);
-  EXPECT_EQ(tarv_.run({"session", "older"}).errors,
-            "tarv session: session older uses an unsupported session version\n");
+  EXPECT_THAT(tarv_.run({"session", "older"}).errors,
+              StartsWith("tarv session: session older can't be read: "));
+  const Ended refused = tarv_.run({"ask", "--resume", "older", "Go on."});
+  EXPECT_EQ(refused.status, 1);
+  EXPECT_THAT(refused.errors, AllOf(StartsWith("tarv ask: the session can't be converted: session.json "),
+                                    EndsWith("; run `tarv session recover older`\n")));
+
+  sessions::PreviousFolder(tarv_.home.path(), "s1")
+      .set("workspace_root", tarv_.workspace.path())
+      .turn("Why?", "So.")
+      .save();
+  EXPECT_THAT(tarv_.run({"sessions"}).output, HasSubstr("Why?"));
+  EXPECT_THAT(tarv_.run({"session", "s1"}).output, EndsWith("[assistant]\nSo.\n"));
+  EXPECT_THAT(tarv_.run({"sessions", "convert"}).output, StartsWith("converted 1, busy 0, unreadable 1\n"));
+  EXPECT_THAT(tarv_.run({"session", "s1"}).output, EndsWith("[assistant]\nSo.\n"));
 }
 
 TEST_F(Sessions, OneIsRemoved) {

@@ -108,10 +108,13 @@ Attached open(AcpServer& server, const std::string& id, const SessionParams* par
   if (auto unsaved = takeUnsaved(server, id)) return openUnsaved(server, std::move(unsaved), params);
   if (server.session && server.session->id() == id) server.session.reset();  // else it would be busy
   auto session = std::make_unique<AcpSession>();
+  sessions::ConversionReport report;
   auto store = sessions::resumeSession(server.store, {sessions::ResumeTarget::Kind::id, id}, server.folder,
-                                       {.host = SessionHost::acp});
+                                       {.host = SessionHost::acp}, &report);
+  session->pendingNotices = std::move(report.notes);
   if (!store) {
     RpcError failure = loadFailure(store.error());
+    if (!report.refusal.empty()) failure.message += ": " + text::sanitized(report.refusal);
     if (store.error() == Error::SessionBusy) failure.data = RpcErrorData{.holderPid = holderOf(server, id)};
     return std::unexpected(std::move(failure));
   }

@@ -7,7 +7,6 @@
 #include "engine/commands/session/request.h"
 #include "engine/conversation/subagent.h"
 #include "engine/sessions/child_data.h"
-#include "engine/sessions/older_store.h"
 
 namespace tarv::session_cli {
 namespace {
@@ -76,8 +75,6 @@ Found findSession(sessions::SessionStore& store, const std::string& address) {
 
   auto saved = sessions::readSession(store, found.id);
   if (saved && saved->log.created.child) saved = fail(Error::NotFound);  // found only below its parent
-  if (!saved && saved.error() == Error::NotFound && sessions::isInOlderStore(store, found.id))
-    saved = fail(Error::UnsupportedVersion);
   std::string reached = found.id;
   for (const std::string_view name : *names) {
     if (!saved) break;

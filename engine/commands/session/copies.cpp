@@ -28,7 +28,9 @@ std::string recoveryJson(const std::string& source, const sessions::SessionCopy&
   out.beginObject().member("kind", "session_recovery").member("source_id", source);
   out.member("recovered_id", copy.id);
   out.member("status", copy.filesComplete ? "recovered" : "recovered_with_unverified_artifacts");
-  out.member("history_turns", copy.turns).member("permission_rules_dropped", false).endObject();
+  out.member("history_turns", copy.turns)
+      .member("permission_rules_dropped", copy.permissionsDropped)
+      .endObject();
   return line += '\n';
 }
 
@@ -37,6 +39,8 @@ std::string reportText(std::string_view form, const std::string& source, const s
                                  text::sanitized(source), copy.id, copy.turns);
   if (copy.agents > 0) text += fmt::format("copied_agents: {}\n", copy.agents);
   if (!copy.filesComplete) text += "warning: some side files could not be copied\n";
+  if (copy.permissionsDropped)
+    text += "warning: saved permission rules could not be read and were not copied\n";
   for (const std::string& prompt : copy.damagedTurns)
     text += fmt::format("warning: something is missing in the turn \"{}\"\n",
                         text::collapseToOneLine(prompt, 100));

@@ -8,7 +8,9 @@
 #include "engine/commands/session/request.h"
 #include "engine/commands/session/sessions.h"
 #include "engine/commands/session/transcript.h"
+#include "engine/sessions/conversion/previous_folders.h"
 #include "engine/sessions/open.h"
+#include "engine/sessions/previous/previous_session.h"
 #include "engine/sessions/session_folder.h"
 
 namespace tarv::session_cli {
@@ -35,9 +37,39 @@ std::string currentAddress() {
   return address.empty() || agent.empty() ? address : fmt::format("{}/{}", address, agent);
 }
 
+// A session of the previous format is read as it is: only who goes on with it has it converted.
+Result<int> showPrevious(const CommandCall& call, const Request& request, const sessions::SessionStore& store,
+                         const std::string& id) {
+  const auto previous = TRY(store.previousStore());
+  if (!previous) return refuse(call, request.json, Error::SessionNotFound);
+  std::string reason;
+  auto session =
+      sessions::openPreviousSession(*previous, id, reason, sessions::PreviousOpening::withoutPermissions);
+  if (!session) {
+    return refuse(
+        call, request.json, errorName(commandError(session.error())),
+        reason.empty()
+            ? describeError(session.error(), id)
+            : fmt::format("session {0} can't be read: {1}; run `tarv session recover {0}`", id, reason));
+  }
+  Transcript transcript{.id = id,
+                        .address = {},
+                        .createdMs = static_cast<std::uint64_t>(session->createdMs),
+                        .updatedMs = static_cast<std::uint64_t>(session->updatedMs),
+                        .language = session->language,
+                        .frames = {},
+                        .tail = request.tail};
+  for (sessions::PreviousEntry& entry : session->entries) transcript.frames.push_back(std::move(entry.frame));
+  TRY(call.out.write(request.json ? transcriptJson(transcript) : transcriptText(transcript)));
+  return commands::succeeded;
+}
+
 Result<int> showTranscript(const CommandCall& call, const Request& request, sessions::SessionStore& store,
                            const std::string& address) {
   const auto found = findSession(store, address);
+  if (!found && found.error().code == errorName(Error::SessionNotFound) &&
+      sessions::isPreviousSession(store, address))
+    return showPrevious(call, request, store, address);
   if (!found) return refuse(call, request.json, found.error().code, found.error().message);
   const sessions::LoadedLog& log = found->saved.log;
   const auto liveness = sessions::probeLive(*TRY(store.existingRoot()), found->id);
