@@ -32,10 +32,7 @@ void TarvApp::open_settings(SettingsPage page, Cx& cx) {
   if (!window.settings_open) clear_input(settings.filter, cx);
   window.close_pages();
   window.settings_open = true;
-  if (!sidebar.shown) {
-    sidebar.shown = true;
-    sidebar.slide = Slide{cx.app().now(), true};
-  }
+  sidebar.shown = true;
   settings.page = page;
   settings.notice = std::nullopt;
   settings.key_for = std::nullopt;

@@ -14,7 +14,8 @@ struct Slide {
 };
 
 struct SidebarState {
-  bool shown = true;
+  bool shown = true;  // wanted; in a narrow window the panel takes its place
+  bool drawn = true;  // with the latest frame
   std::optional<Slide> slide;
   bool search_open = false;
   ui::Entity<ui::TextInput> search;

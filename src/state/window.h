@@ -48,6 +48,7 @@ struct WindowState {
   ui::FocusHandle focus;          // moves there with the next frame
   ui::FocusHandle root_focus = ui::FocusHandle::create();
   bool show_shortcuts = false;
+  bool narrow = false;       // too much so for the sidebar, a conversation and the panel side by side
   std::size_t greeting = 0;  // counts new tasks, to greet differently
   std::size_t ideas = 0;     // the first one that shows
   std::optional<MediaViewer> media;

@@ -26,7 +26,9 @@ namespace {
 // The column on its way in or out.
 std::optional<Element> sidebar_column(TarvApp& app, Window& window, Cx& cx) {
   constexpr double slide_ms = 220;
-  float part = app.sidebar.shown ? 1 : 0;
+  const bool shows = sidebar_shows(app);
+  if (std::exchange(app.sidebar.drawn, shows) != shows) app.sidebar.slide = {cx.app().now(), shows};
+  float part = shows ? 1 : 0;
   if (app.sidebar.slide) {
     const double passed = (cx.app().now() - app.sidebar.slide->start) / slide_ms;
     const float moved = anim::ease_out_5(std::clamp(static_cast<float>(passed), 0.0F, 1.0F));
@@ -166,6 +168,7 @@ Element conversation(TarvApp& app, Cx& cx) {
 }  // namespace
 
 Element main_window(TarvApp& app, Window& window, Cx& cx) {
+  app.window.narrow = window.size().width < sidebar_width + conversation_width + narrowest_panel;
   if (app.settings.onboarding.step) return onboarding(app, window, cx);
   const Theme& theme = theme_of(cx);
   Box out("window");
@@ -176,12 +179,13 @@ Element main_window(TarvApp& app, Window& window, Cx& cx) {
   if (auto column = sidebar_column(app, window, cx)) out.child(*column);
   Box main;
   const bool begun = has_begun(app.work.active_thread());
-  if (!begun && !app.window.settings_open && db::preferences().flag("dither_backdrop", true))
-    main.child(sky(app, window, cx));
-  if (const auto picture = theme::background_image(db::preferences()); picture && !app.window.settings_open) {
+  const bool has_scenery = !app.window.settings_open;
+  if (const auto picture = theme::background_image(db::preferences()); picture && has_scenery) {
     const auto layer = [] { return Box().absolute().inset(0, 0, 0, 0); };
     main.child(layer().child(Image(*picture, Fit::cover).full_size()));
     main.child(layer().fill(theme.bg.with_alpha(0.78F)));
+  } else if (!begun && has_scenery && db::preferences().flag("dither_backdrop", true)) {
+    main.child(sky(app, window, cx));
   }
   main.fill_rest().child(title_bar(app, cx));
   if (app.window.settings_open) {

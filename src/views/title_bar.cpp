@@ -40,7 +40,7 @@ Element open_task(const TarvApp& app, const app::TaskState& task, Cx& cx) {
   const Theme& theme = theme_of(cx);
   const std::string title = title_of(task);
   Box out;
-  out.row().fill_rest().clip().align(Align::center).gap(7).padding_x(8).font_size(14);
+  out.row().fill_rest().clip().align(Align::center).gap(1).padding_x(8).font_size(14);
   if (task.running) out.child(spinning("hdr-run-spin", icon("loading", 13, theme.accent_2)));
   out.child(Box("hdr-project")
                 .fixed()
@@ -55,7 +55,7 @@ Element open_task(const TarvApp& app, const app::TaskState& task, Cx& cx) {
                     [folder = app.work.cwd](TarvApp& app, Cx& cx) { app.open_folder(folder, cx); }))
                 .child(project::project_display_name(app.work.cwd)));
   out.child(Box().fixed().color(theme.text_5).child("/"));
-  out.child(Box("hdr-title").fill_rest().one_line().font_weight(500).child(title));
+  out.child(Box("hdr-title").fill_rest().padding({0, 0, 0, 6}).one_line().font_weight(500).child(title));
   return entrance("hdr-" + title, out, 4);
 }
 
@@ -92,7 +92,7 @@ Element changes_button(const ChangeCounts& changes, const TarvApp& app, Cx& cx) 
 
 Element title_bar(TarvApp& app, Cx& cx) {
   Element out = window_drag_region("title-bar").height(52).fixed().padding_x(12).gap(2);
-  if (!app.sidebar.shown) {
+  if (!sidebar_shows(app)) {
     out.child(icon_button("expand", "sidebar", 18, cx).on_click(cx.listener(toggle_sidebar)))
         .child(icon_button("new2", "compose", 18, cx).on_click(cx.listener(&TarvApp::new_task)))
         .child(history_buttons(app, cx));
@@ -108,10 +108,13 @@ Element title_bar(TarvApp& app, Cx& cx) {
   } else {
     out.child(Box().fill_rest());
   }
-  if (!app.window.has_page()) {
-    if (!preview_page(app).empty())
-      out.child(
-          tab_button("tb-preview", "globe", app::PanelTab::Kind::browser, app, cx).child(tr("Browser")));
+  // In a narrow window the panel's own tabs must do.
+  if (!app.window.has_page() && !(app.window.narrow && app.panel.open)) {
+    if (!preview_page(app).empty()) {
+      Element browser = tab_button("tb-preview", "globe", app::PanelTab::Kind::browser, app, cx);
+      if (!app.window.narrow) browser.child(tr("Browser"));
+      out.child(browser);
+    }
     if (const ChangeCounts changes = count_changes(app); changes.files > 0)
       out.child(changes_button(changes, app, cx));
   }

@@ -108,14 +108,15 @@ Element tab(const Folio& folio, bool selected, Cx& cx) {
   out.row().height(26).fixed().padding_x(10).gap(5).align(Align::center).corner_radius(8).font_size(12);
   out.cursor(Cursor::pointer).hover_style({.fill = theme.overlay_1, .color = theme.text});
   if (selected) out.fill(theme.overlay_2).font_weight(500);
-  return out.color(selected ? theme.text : theme.text_4)
+  out.color(selected ? theme.text : theme.text_4)
       .on_click(cx.listener([id = folio.id](TarvApp& app) {
         app.panel.folios.selected = id;
         app.panel.folios.slide = 0;
         app.panel.folios.deleting = std::nullopt;
       }))
-      .child(Text(folio.title).no_wrap())
-      .child(Box().font_size(10).color(theme.text_5).child(tr(folios::kind_label(folio.kind))));
+      .child(Text(folio.title).no_wrap());
+  if (selected) out.child(Box().font_size(10).color(theme.text_5).child(tr(folios::kind_label(folio.kind))));
+  return out;
 }
 
 template <class F>

@@ -14,13 +14,10 @@ using Kind = PanelTab::Kind;
 
 namespace {
 
-constexpr float narrowest = 300;
-
-// What the sidebar and a conversation that can be read leave to it.
+// What the sidebar and the conversation leave to it.
 float widest(const TarvApp& app, const Window& window) {
-  constexpr float conversation = 360;
-  const float sidebar = app.sidebar.shown ? sidebar_width : 0;
-  return std::clamp(window.size().width - sidebar - conversation, narrowest, 1600.0F);
+  const float sidebar = sidebar_shows(app) ? sidebar_width : 0;
+  return std::clamp(window.size().width - sidebar - conversation_width, narrowest_panel, 1600.0F);
 }
 
 float width_in(const TarvApp& app, const Window& window) {
@@ -35,10 +32,17 @@ void close_tab(TarvApp& app, const PanelTab& tab, Cx& cx) {
   cx.notify();
 }
 
+// Tabs that don't show are icons where there are many.
+bool is_named(const TarvApp& app, bool selected, float width) {
+  constexpr std::size_t few = 2;
+  constexpr float wide = 400;
+  return selected ? width >= 340 : width >= wide && app.panel.tabs.size() <= few;
+}
+
 Element tab_button(TarvApp& app, const PanelTab& tab, std::size_t at, float width, Cx& cx) {
   const Theme& theme = theme_of(cx);
   const TabLook look = tab_look(app, tab);
-  const bool selected = app.panel.tab == tab;
+  const bool selected = app.panel.tab == tab, named = is_named(app, selected, width);
   const std::string number = std::to_string(at), group = "rtg-" + number;
   Box out("rt-t-" + number);
   out.row()
@@ -47,7 +51,7 @@ Element tab_button(TarvApp& app, const PanelTab& tab, std::size_t at, float widt
       .align(Align::center)
       .gap(5)
       .height(28)
-      .padding_x(10)
+      .padding_x(named ? 10 : 7)
       .pill()
       .cursor(Cursor::pointer)
       .font_size(12.5F)
@@ -58,7 +62,8 @@ Element tab_button(TarvApp& app, const PanelTab& tab, std::size_t at, float widt
     out.color(theme.text_4).hover_style({.fill = theme.overlay_1, .color = theme.text});
   }
   out.child(icon(look.icon, 13, selected ? theme.text : theme.text_4));
-  out.child(Box().max_width(width < 340 ? 60 : width < 400 ? 84 : 140).one_line().child(look.label));
+  if (!named) return out.tooltip([label = look.label, &app = cx.app()] { return tooltip(label, app); });
+  out.child(Box().max_width(140).one_line().child(look.label));
   if (look.count > 0) out.child(Box().font_size(11).color(theme.text_4).child(std::to_string(look.count)));
   Box close("rt-x-" + number);
   close.absolute()
@@ -94,13 +99,13 @@ Element header(TarvApp& app, Window& window, Cx& cx) {
       .min_width(0)
       .scroll_x()
       .scroll_handle(app.panel.tab_scroll)
-      .gap(4)
+      .gap(2)
       .align(Align::center);
   const std::vector<PanelTab> shown = app.panel.tabs;
   for (std::size_t i = 0; i < shown.size(); i++)
     tabs.child(tab_button(app, shown[i], i, width_in(app, window), cx));
   Element out = window_drag_region("rt-header");
-  out.height(44).fixed().align(Align::center).gap(4).padding({0, window_buttons_width, 0, 10});
+  out.height(52).fixed().align(Align::center).gap(2).padding({0, window_buttons_width, 0, 10});
   return out.child(tabs)
       .child(add_button(app, window, cx))
       .child(Box().fill_rest())
@@ -163,7 +168,8 @@ std::optional<Element> panel_column(TarvApp& app, Window& window, Cx& cx) {
 void hear_panel_resizing(Element& root, const TarvApp& app, Cx& cx) {
   if (!app.panel.resizing) return;
   root.on_move(cx.listener([](TarvApp& app, MouseEvent& event, Window& window, Cx& cx) {
-    app.panel.width = std::clamp(window.size().width - event.position.x, narrowest, widest(app, window));
+    app.panel.width =
+        std::clamp(window.size().width - event.position.x, narrowest_panel, widest(app, window));
     cx.notify();
   }));
   const auto end = cx.listener([](TarvApp& app) { app.panel.resizing = false; });

@@ -5,6 +5,9 @@
 
 namespace tarv::views {
 
+inline constexpr float narrowest_panel = 300,
+                       conversation_width = 360;  // what a conversation needs beside it
+
 // The column with its resize handle; nothing while the panel is closed.
 std::optional<ui::Element> panel_column(app::TarvApp& app, ui::Window& window, app::TarvApp::Cx& cx);
 // While the handle is held, the window's root follows the pointer.

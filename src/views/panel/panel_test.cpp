@@ -99,6 +99,22 @@ TEST_F(Panel, LeavesTheConversationItsRoom) {
   EXPECT_LE(test.find("ib-rt-close").bounds.x, 1000);
 }
 
+TEST_F(Panel, TakesTheSidebarsPlaceInANarrowWindow) {
+  test.window->resized({820, 540});
+  open(Kind::review);
+  EXPECT_FALSE(test.has("sidebar"));
+  test.click("ib-expand");
+  settle();
+  EXPECT_TRUE(test.has("sidebar"));
+  EXPECT_FALSE(test.has("right-panel"));
+  test.click("ib-tb-panel");
+  settle();
+  test.window->resized({1280, 800});
+  settle();
+  EXPECT_TRUE(test.has("sidebar"));
+  EXPECT_TRUE(test.has("right-panel"));
+}
+
 TEST_F(Panel, CountsChangesInTheTitleBar) {
   EXPECT_FALSE(test.has("tb-changes"));
   EXPECT_FALSE(test.has("tb-preview"));

@@ -27,7 +27,7 @@ std::vector<const ToolCallEntry*> agent_calls(const app::TaskState& task) {
 Element todo_row(const app::PlanEntry& entry, std::size_t at, const Theme& theme) {
   const bool works = entry.status == "in_progress", done = entry.status == "completed";
   const Element mark = works ? spinning("tkp-" + std::to_string(at), icon("loading", 12, theme.text_4))
-                             : icon("circle", 12, theme.text_5);
+                             : icon(done ? "check-circle" : "circle", 12, theme.text_5);
   return Box()
       .row()
       .gap(8)

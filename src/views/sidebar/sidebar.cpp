@@ -119,15 +119,20 @@ Element footer(const TarvApp& app, Cx& cx) {
 
 void search_tasks(TarvApp& app, Window& window, Cx& cx) {
   app.window.close_pages();
-  if (!app.sidebar.shown) toggle_sidebar(app, cx);
+  if (!sidebar_shows(app)) toggle_sidebar(app, cx);
   app.sidebar.search_open = true;
   window.focus(app.sidebar.search.read().focus_handle());
   cx.notify();
 }
 
+bool sidebar_shows(const TarvApp& app) {
+  return app.sidebar.shown && (!app.window.narrow || !app.panel.open || app.window.settings_open);
+}
+
 void toggle_sidebar(TarvApp& app, Cx& cx) {
-  app.sidebar.shown = !app.sidebar.shown;
-  app.sidebar.slide = app::Slide{cx.app().now(), app.sidebar.shown};
+  const bool opens = !sidebar_shows(app);
+  app.sidebar.shown = opens;
+  if (opens && !sidebar_shows(app)) app.toggle_right_panel(cx);
   cx.notify();
 }
 

@@ -12,6 +12,8 @@ ui::Element sidebar(app::TarvApp& app, app::TarvApp::Cx& cx);
 ui::Element history_buttons(const app::TarvApp& app, app::TarvApp::Cx& cx);
 // The search for tasks, ready to type in.
 void search_tasks(app::TarvApp& app, ui::Window& window, app::TarvApp::Cx& cx);
+// Not while the panel has its place.
+bool sidebar_shows(const app::TarvApp& app);
 void toggle_sidebar(app::TarvApp& app, app::TarvApp::Cx& cx);
 
 }  // namespace tarv::views
