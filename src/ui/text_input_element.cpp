@@ -321,7 +321,7 @@ void TextInput::wheel(WheelEvent& event, Window& window) {
 Element TextInput::render(Window&, Cx& cx) {
   Box box;
   box.width(percent(100)).key_context("TextInput").focus_handle(focus_).cursor(Cursor::text).clip();
-  box.font_size(14).font_weight(400).line_height(row_height);
+  box.font_weight(400).line_height(row_height);
   hear_actions(box, cx);
   box.on_press(cx.listener([](TextInput& self, MouseEvent& event, Window& window, const Cx& context) {
     self.press(event, window, context);

@@ -119,7 +119,7 @@ Element text_field(const Entity<TextInput>& input, const App& app) {
       .padding_x(14)
       .align(Align::center)
       .corner_radius(14)
-      .fill(theme_of(app).surface_4)
+      .fill(theme_of(app).overlay_1)  // shows on cards, too
       .cursor(Cursor::text)
       .on_press([input](MouseEvent& event, Window& window) {
         input.update(window.app(),
