@@ -22,10 +22,12 @@ constexpr std::size_t ideas_at_once = 3;
 
 // As large as fits on one line, with the character beside it.
 Element headline(const std::string& text, bool compact, Window& window) {
-  const float room = compact ? 24 : 128, smallest = compact ? 24 : 26, largest = compact ? 29 : 38;
-  const float width = std::min(widest, window.size().width - 2 * room);
+  constexpr float character = 150;
+  const float margin = compact ? 24 : 128, beside = compact ? 24 : character + 36;
+  const float smallest = compact ? 24 : 26, largest = compact ? 29 : 38;
+  const float width = std::min(widest, window.size().width - 2 * margin) - beside;
   const float size =
-      std::clamp((width - room) / (static_cast<float>(words::count_chars(text)) * 0.54F), smallest, largest);
+      std::clamp(width / (static_cast<float>(words::count_chars(text)) * 0.54F), smallest, largest);
   Box out;
   out.row().fixed().align(Align::end).gap(12).padding_x(12);
   out.child(Box("headline")
@@ -36,7 +38,8 @@ Element headline(const std::string& text, bool compact, Window& window) {
                 .font_weight(700)
                 .child(headline_text(text, size)));
   if (!compact)
-    out.child(Sprite({.id = "home-tarv", .key = "tarv-wave", .size = 150, .then = "tarv-idle"}, window));
+    out.child(
+        Sprite({.id = "home-tarv", .key = "tarv-wave", .size = character, .then = "tarv-idle"}, window));
   return out;
 }
 

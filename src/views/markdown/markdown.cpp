@@ -133,8 +133,9 @@ class Renderer {
   }
 
   Element callout(const Block& block) const {
-    static constexpr Color violet{0.75F, 0.6F, 0.65F, 1}, amber{0.11F, 0.85F, 0.55F, 1},
-        green{0.4F, 0.5F, 0.5F, 1};
+    const float darker = theme_.is_dark() ? 0 : 0.2F;
+    const Color violet{0.75F, 0.6F, 0.65F - darker, 1}, amber{0.11F, 0.85F, 0.55F - darker, 1},
+        green{0.4F, 0.5F, 0.5F - darker, 1};
     const std::string& kind = block.text;
     const auto [label, color] = kind == "note"        ? std::pair("Note", link_color(theme_))
                                 : kind == "tip"       ? std::pair("Tip", green)

@@ -116,8 +116,8 @@ Element looks_step(const TarvApp& app, Cx& cx) {
 Element looks_preview(Window& window, Cx& cx) {
   const auto [width, height] = window.size();
   const Theme& theme = theme_of(cx);
-  const float part = 0.38F * width, x = 0.79F * width, tall = std::min(0.4F * height, 0.72F * part);
-  const float top = 0.83F * height - tall, wide = 0.92F * part;
+  const float part = 0.38F * width, wide = 0.92F * part, tall = std::min(0.4F * height, 0.72F * part);
+  const float top = 0.83F * height - tall, x = width - side_of(width) - wide / 2;
   const auto bar = [&](float length) { return Box().width(length).height(7).pill().fill(theme.overlay_3); };
   const auto line = [&](const char* name, float length, float size) {
     return Box()
@@ -157,7 +157,7 @@ Element looks_preview(Window& window, Cx& cx) {
   return out.child(Box()
                        .absolute()
                        .row()
-                       .inset(top, {}, {}, x - 0.46F * part)
+                       .inset(top, {}, {}, x - wide / 2)
                        .width(wide)
                        .height(tall)
                        .corner_radius(18)

@@ -16,10 +16,6 @@ namespace {
 
 constexpr int last_step = 4;
 
-float side_of(float width) {
-  return std::clamp(0.055F * width, 32.0F, 90.0F);
-}
-
 void finish(TarvApp& app, Cx& cx) {
   app.settings.onboarding.step = std::nullopt;
   app.tell_setting(db::set_pref("onboarded", true), "", cx);
@@ -138,7 +134,7 @@ Element ready(Window& window, Cx& cx) {
                    Box()
                        .absolute()
                        .inset(0.13F * height, side, {}, side)
-                       .gap(12)
+                       .gap(0.035F * height)
                        .align(Align::center)
                        .child(headline({tr("Ready to build")}, window, ink))
                        .child(Box()
@@ -231,7 +227,7 @@ Element steps(const TarvApp& app, int step, Window& window, Cx& cx) {
   const auto& [title, subtitle] = questions[static_cast<std::size_t>(step - 1)];
   const float size = std::clamp(0.046F * width, 36.0F, 62.0F);
   Box question;
-  question.fixed().padding({0, 0, 20, 0}).color(ink);
+  question.fixed().padding({0, 0, 20, 0}).gap(5).color(ink);
   question.child(Box()
                      .font_family(Family::geometric)
                      .font_weight(800)
@@ -256,19 +252,20 @@ Element steps(const TarvApp& app, int step, Window& window, Cx& cx) {
     return cx.listener([to](TarvApp& app, Cx& cx) { go_to_step(app, to, cx); });
   };
   Box bar;
-  bar.absolute().row().inset({}, side, 24, side).align(Align::center).justify(Justify::between);
-  bar.child(icon_button("ob-back", "arrow-left", 16, cx)
-                .size(40)
-                .pill()
-                .fill(theme.overlay_1)
-                .on_click(move(step - 1)));
+  bar.absolute().row().inset({}, side, 24, side).align(Align::center);
+  Element back = icon_button("ob-back", "arrow-left", 16, cx).size(40).pill().fill(theme.overlay_1);
+  Element next = large(button("ob-next", tr(skips ? "Skip for now" : "Continue"), !skips, cx));
+  bar.child(Box().row().fill_rest().child(back.on_click(move(step - 1))));
   bar.child(rail(step, ink, cx));
-  bar.child(
-      large(button("ob-next", tr(skips ? "Skip for now" : "Continue"), !skips, cx)).on_click(move(step + 1)));
+  bar.child(Box().row().fill_rest().justify(Justify::end).child(next.on_click(move(step + 1))));
   return out.child(bar);
 }
 
 }  // namespace
+
+float side_of(float width) {
+  return std::clamp(0.055F * width, 32.0F, 90.0F);
+}
 
 Color ink_of(const Theme& theme) {
   return theme.is_dark() ? Color{0, 0, 1, 1} : theme.text;

@@ -51,7 +51,8 @@ Element role_cards(Window& window, Cx& cx) {
     const float size = (selected ? 1.12F : 0.94F) * base, face = 0.66F * size;
     const float left = static_cast<float>(i) * card + (width - 4 * card) / 2;
     Box text;
-    text.absolute().inset({}, 0, 0, 0).padding({8, 16, 8, 16}).gap(2).align(Align::center).corner_radius(20);
+    text.absolute().inset({}, 0, 0, 0).padding(8).gap(2).align(Align::center).corner_radius(20);
+    text.text_align(TextAlign::center);
     if (selected) text.fill(ink);
     const Color color = selected ? theme.bg.with_alpha(1) : ink;
     text.child(Box().font_size(14.5F).font_weight(600).color(color).child(tr(role.title)));

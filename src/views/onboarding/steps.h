@@ -17,6 +17,7 @@ ui::Element looks_preview(ui::Window& window, Cx& cx);
 ui::Element role_cards(ui::Window& window, Cx& cx);
 ui::Element notify_row(Cx& cx);
 
+float side_of(float width);                // the margin beside everything but the backdrop
 ui::Color ink_of(const ui::Theme& theme);  // for texts over the backdrop
 bool has_provider(const app::TarvApp& app);
 void go_to_step(app::TarvApp& app, int step, Cx& cx);

@@ -68,7 +68,7 @@ Element theme_card(const theme::ThemeDef& def, bool chosen, Cx& cx) {
                                .fill(own.surface_2)
                                .child(Box().size(9).fixed().pill().fill(own.accent_2))));
   return Box(std::string("tc-") + def.id)
-      .width(128)
+      .width(137)
       .fixed()
       .padding(6)
       .gap(8)

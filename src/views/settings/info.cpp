@@ -54,12 +54,13 @@ Element amount(const threads::Amount& used, Cx& cx) {
 }
 
 // A column for each week, today at the bottom right.
-Element activity(const threads::UsageStats& stats, Cx& cx) {
+Element activity(const threads::UsageStats& stats, bool narrow, Cx& cx) {
   const Theme& theme = theme_of(cx);
   const auto most = static_cast<double>(std::max<std::uint64_t>(1, std::ranges::max(stats.daily)));
   Box weeks;
   weeks.row().gap(3);
-  for (std::size_t week = 0; week < stats.daily.size() / 7; week++) {
+  const std::size_t first = narrow ? 8 : 0;  // the latest show
+  for (std::size_t week = first; week < stats.daily.size() / 7; week++) {
     Box column;
     column.gap(3);
     for (std::size_t day = 0; day < 7; day++) {
@@ -159,7 +160,7 @@ Elements usage_page(const TarvApp& app, Cx& cx) {
                     .child(figure("Last 7 days", tokens(stats.week), words::format_cost(stats.week.cost), cx))
                     .child(figure("All time", tokens(stats.total), words::format_cost(stats.total.cost), cx))
                     .child(figure("Tasks", std::to_string(stats.sessions), tr("Local sessions"), cx)));
-  out.push_back(activity(stats, cx));
+  out.push_back(activity(stats, app.window.narrow, cx));
   Elements models, tasks;
   for (const threads::ModelUsage& each : stats.by_model | std::ranges::views::take(30)) {
     const auto& known = app.settings.providers.entries;

@@ -50,7 +50,9 @@ Element logo(std::string_view provider, std::string_view model, Cx& cx) {
   if (!name.empty())
     return Box().size(20).fixed().center().child(icon("providers/" + std::string(name), 18, theme.text_2));
   const std::string letter = provider.empty() ? "" : std::string(1, text::toUpper(provider[0]));
-  return Box().size(20).fixed().center().corner_radius(6).fill(theme.overlay_2).font_size(12).child(letter);
+  const Element tile =
+      Box().size(15).center().corner_radius(4).fill(theme.overlay_2).font_size(10).child(letter);
+  return Box().size(20).fixed().center().child(tile);
 }
 
 void disconnect(TarvApp& app, const ProviderEntry& entry, Cx& cx) {

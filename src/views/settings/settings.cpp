@@ -103,13 +103,14 @@ Element filter_box(const TarvApp& app, Cx& cx) {
       .row()
       .height(30)
       .fixed()
-      .padding_x(8)
+      .margin(4, 0, 4, 0)
+      .padding_x(10)
       .gap(9)
       .align(Align::center)
       .corner_radius(9)
       .fill(theme.surface_4)
-      .font_size(13)
-      .child(icon("search", 16.5F, theme.text_5).fixed())
+      .font_size(13.5F)
+      .child(icon("search", 16, theme.text_5).fixed())
       .child(Box().fill_rest().child(ChildView(app.settings.filter)));
 }
 
