@@ -66,12 +66,13 @@ class Pictures : public app::DesktopTest {
   }
   // In the smallest window, as sharp screens show it, and in a large one.
   void save(const std::string& name) {
-    save(name, {1600, 1000}, 1);
     save(name + "-small", {820, 540}, 2);
+    save(name, {1600, 1000}, 1);
   }
   void save(const std::string& name, ui::Size size, float scale = 1) {
     test.window->resized(size);
     test.advance(100);
+    test.advance(300);  // columns may slide
     if (!projects_.empty())
       update([&](app::TarvApp& self, app::TarvApp::Cx&) { self.work.projects = projects_; });
     for (const char* theme : {"dark", "light"}) {
@@ -119,7 +120,7 @@ TEST_F(Pictures, Composer) {
     {"id":"model","category":"model","name":"Model","type":"select","currentValue":"a/one",
       "options":[{"value":"a/one","name":"Large Coder 4.5 Preview"}]},
     {"id":"effort","category":"thought_level","name":"Effort","type":"select","currentValue":"high",
-      "options":[{"value":"high","name":"High"}]}]})");
+      "options":[{"value":"low","name":"Low"},{"value":"medium","name":"Medium"},{"value":"high","name":"High"}]}]})");
   engine().tell(R"({"sessionUpdate":"available_commands_update","availableCommands":[
     {"name":"compact","description":"Sum the conversation up, to make room"},{"name":"usage","description":"Tokens and cost"},
     {"name":"review","description":"Look for faults in what has changed"},{"name":"rename","description":"Name this task"},
@@ -151,9 +152,10 @@ TEST_F(Pictures, Composer) {
   test.press("enter");
   test.type("And then this");
   test.press("enter");
+  save("queued");
   test.type("/");
   test.run_until_idle();
-  save("queued");
+  save("commands-upwards");
   update([](app::TarvApp& self, app::TarvApp::Cx& cx) { self.new_task(cx); });
   test.run_until_idle();
   update([](app::TarvApp& self, app::TarvApp::Cx&) {
@@ -255,7 +257,6 @@ TEST_F(Pictures, FirstRun) {
     test.run_until_idle();
     const std::string name = "first-run-" + std::to_string(step);
     save(name);
-    save(name + "-small", {820, 540});
   }
 }
 
@@ -273,10 +274,15 @@ TEST_F(Pictures, Settings) {
   save("settings-color");
   show(Page::extras, "settings-extras");
   show(Page::providers, "settings-providers");
-  test.click("preset-anthropic");
+  update([](app::TarvApp& self, app::TarvApp::Cx& cx) { self.edit_key("anthropic", cx); });
+  test.type("sk-secret");
+  test.wheel("settings", {0, -19});
   test.run_until_idle();
   save("settings-key");
+  test.wheel("settings", {0, -1000});
+  test.advance(500);
   test.click("add-provider");
+  test.advance(500);
   test.wheel("settings", {0, -1000});
   save("settings-add");
   save("settings-small", {820, 540});
