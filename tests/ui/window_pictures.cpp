@@ -274,11 +274,18 @@ TEST_F(Pictures, Settings) {
   save("settings-color");
   show(Page::extras, "settings-extras");
   show(Page::providers, "settings-providers");
-  update([](app::TarvApp& self, app::TarvApp::Cx& cx) { self.edit_key("anthropic", cx); });
+  const auto search = [&](const char* text) {
+    app().settings.provider_search.update(
+        test.app, [&](ui::TextInput& input, const ui::TextInput::Cx& cx) { input.set_text(text, cx); });
+    test.draw();
+  };
+  search("anthropic");
+  test.click("preset-anthropic");
+  test.run_until_idle();
   test.type("sk-secret");
-  test.wheel("settings", {0, -19});
   test.run_until_idle();
   save("settings-key");
+  search("");
   test.wheel("settings", {0, -1000});
   test.advance(500);
   test.click("add-provider");
