@@ -86,8 +86,12 @@ const ConfiguredProvider* findConfiguredProvider(const std::vector<ConfiguredPro
                                                  std::string_view name);
 
 // Pins a session, and a token that a command gave, to one endpoint and its authorisation: it changes with the
-// protocol, the URL, the auth part and the mod's folder, and with nothing else.
+// protocol, the URL, the auth part and the mod's folder, and with nothing else. Of a key that the user gave
+// it does not matter where it is kept.
 std::array<std::uint8_t, 32> configuredProviderDigest(const ConfiguredProvider& provider);
+// Whether a session was pinned to this connection, also by an earlier version, whose digests held all of the
+// auth part.
+bool isConnectionOf(const ConfiguredProvider& provider, const std::array<std::uint8_t, 32>& digest);
 
 }  // namespace connections
 }  // namespace tarv

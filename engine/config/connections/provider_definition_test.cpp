@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include "engine/base/digest/digest.h"
 #include "engine/config/connections/base_url.h"
 
 namespace tarv {
@@ -193,6 +194,28 @@ TEST(ConfiguredProviderDigest, ChangesWithTheEndpointOnly) {
   EXPECT_EQ(connections::configuredProviderDigest(provider), digest);
   provider.modFolder = "/mods/a";
   EXPECT_NE(connections::configuredProviderDigest(provider), digest);
+}
+
+TEST(ConfiguredProviderDigest, StaysWhenTheKeyIsKeptElsewhere) {
+  ConfiguredProvider provider{.name = "a", .baseUrl = "https://example.com", .auth = ConnectionAuth::bearer};
+  provider.authEnv = "KEY";
+  const auto digest = connections::configuredProviderDigest(provider);
+  provider.auth = ConnectionAuth::command;
+  for (const char* program : {"/apps/Tarv-1.AppImage", "/apps/Tarv-2.AppImage"}) {
+    provider.authCommand = {program, "provider-key", "a"};
+    EXPECT_EQ(connections::configuredProviderDigest(provider), digest);
+  }
+  provider.authCommand = {"/bin/other", "token"};
+  EXPECT_NE(connections::configuredProviderDigest(provider), digest);
+
+  // As earlier versions pinned a session of {"type": "bearer", "env": "KEY"}.
+  provider.auth = ConnectionAuth::bearer;
+  std::string before = "tarv-configured-provider-v1";
+  for (const std::string field : {"a", "openai-chat-completions", "https://example.com", "bearer", "KEY"})
+    before += std::string(7, '\0') + static_cast<char>(field.size()) + field;
+  EXPECT_TRUE(connections::isConnectionOf(provider, digest::sha256(before)));
+  provider.authEnv = "OTHER";
+  EXPECT_FALSE(connections::isConnectionOf(provider, digest::sha256(before)));
 }
 
 }  // namespace

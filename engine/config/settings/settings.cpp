@@ -405,9 +405,10 @@ Result<ProviderRef> settings::resolveSelection(const ProviderRef& provider,
   const ConfiguredProvider* connection = connections::findConfiguredProvider(connections, provider.name);
   if (!connection)
     return fail(provider.digest ? Error::ConfiguredProviderRemoved : Error::UnknownConfiguredProvider);
+  if (provider.digest && !connections::isConnectionOf(*connection, *provider.digest))
+    return fail(Error::ConfiguredProviderChanged);
   ProviderRef resolved = provider;
   resolved.digest = connections::configuredProviderDigest(*connection);
-  if (provider.digest && provider.digest != resolved.digest) return fail(Error::ConfiguredProviderChanged);
   return resolved;
 }
 
