@@ -29,7 +29,7 @@ std::atomic<bool> hasKeeper = false;
   for (;;) {
     // A session may outlive the child that began it; its number is given out again after the last of it
     // ended.
-    std::erase_if(ended, sessionIsEmpty);
+    dropEmptySessions(ended);
     pollfd event{owner, POLLIN, 0};
     if (::poll(&event, 1, ended.empty() ? -1 : 1000) <= 0) continue;
     int pid = 0;

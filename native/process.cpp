@@ -211,6 +211,13 @@ bool sessionIsEmpty(int pid) {
                               [&](const Process& process) { return process.session == pid; });
 }
 
+void dropEmptySessions(std::set<int>& sessions) {
+  if (sessions.empty()) return;
+  std::unordered_set<int> alive;
+  for (const Process& process : runningProcesses()) alive.insert(process.session);
+  std::erase_if(sessions, [&](int session) { return !alive.contains(session); });
+}
+
 ParentWatch::ParentWatch(int pid)
     : thread_([pid, stop = stop_.token()] {
         Handle parent(::pidfd_open(pid, 0));

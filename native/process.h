@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -61,6 +62,8 @@ Result<Child> spawn(const SpawnOptions& options);
 void killTree(int pid, bool force);
 // Whether anything still runs in the session that the process began.
 bool sessionIsEmpty(int pid);
+// Removes those in which nothing runs any more.
+void dropEmptySessions(std::set<int>& sessions);
 
 // Ends this process, with status 0, as soon as another has ended.
 class ParentWatch {

@@ -29,6 +29,7 @@ struct PromptOutcome {
   TokenUsage usage;
   std::optional<RpcError> error;  // in place of the two
   std::vector<RpcId> absorbed;    // requests that steered it, and get the same answer
+  bool leavesRunning = false;     // what its commands have started ends with this process
 };
 
 // One prompt being answered. Lives until all that belongs to it has been sent.

@@ -162,6 +162,7 @@ class TarvApp {
   static void set_input(const ui::Entity<ui::TextInput>& input, const std::string& text, Cx& cx);
   void read_usage(Cx& cx);
   void restart_idle_engines(Cx& cx);
+  void notes_changed(const std::string& by_task, Cx& cx);
   void restore(Cx& cx);
   void tell_of_crash(Cx& cx);
   void start_background_work(Cx& cx);
@@ -204,8 +205,12 @@ class TarvApp {
                        Outcome<QueuedPrompt> prompt, Cx& cx);
   void begin_turn(TaskState& task, QueuedPrompt prompt, Cx& cx);
   void run_prompt(const std::string& id, json::Array blocks, Cx& cx);
+  // Who is to answer the next prompt: `engine`, unless it is out of date.
+  static ui::Task<Session<Engine>> current_engine(ui::App& app, ui::WeakEntity<TarvApp> weak, Engine engine,
+                                                  std::string id);
   // What goes out; nothing when the user has stopped it.
-  std::optional<json::Array> dispatch_prompt(const std::string& id, const json::Array& blocks);
+  std::optional<json::Array> dispatch_prompt(const std::string& id, const Engine& engine,
+                                             const json::Array& blocks);
   void finish_turn(const std::string& id, const Engine& engine, const json::Array& blocks,
                    const EngineClient::Reply& reply, Cx& cx);
   void end_turn(TaskState& task, Cx& cx);

@@ -137,14 +137,17 @@ void TarvApp::save_key(Cx& cx) {
   change_settings(save, "Key saved on this device", cx, [name] { return config::check_connection(name); });
 }
 
-// An engine keeps the settings that held when it started. Those that work go on; the others start anew.
+// An engine keeps the settings that held when it started. Those that are idle start anew, the others before
+// their next prompt.
 void TarvApp::restart_idle_engines(Cx& cx) {
   engines.options.clear();
   engines.provider_missing = false;
   std::optional<ThreadEntry> open;
   std::vector<std::string> idle;
-  for (const auto& [id, task] : work.tasks) {
-    if (task.running || task.fresh || !task.permissions.empty()) continue;
+  for (auto& [id, task] : work.tasks) {
+    if (task.fresh) continue;
+    task.outdated = true;
+    if (task.running || !task.permissions.empty() || task.leaves_running) continue;
     if (work.open_session == id && work.listed(id)) open = *work.listed(id);
     idle.push_back(id);
   }
@@ -154,6 +157,13 @@ void TarvApp::restart_idle_engines(Cx& cx) {
   }
   discard_empty_tasks(cx);
   if (open) load_session(*open, cx);
+}
+
+void TarvApp::notes_changed(const std::string& by_task, Cx& cx) {
+  for (auto& [id, task] : work.tasks) {
+    if (id != by_task) task.outdated = true;
+  }
+  discard_empty_tasks(cx);
 }
 
 void TarvApp::sign_in(const config::ProviderEntry& provider, Cx& cx) {

@@ -78,7 +78,8 @@ void TarvApp::touch_recent_task(const std::string& id) {
   const std::vector<std::string> older(work.recent.begin(), work.recent.end() - kept_tasks);
   for (const std::string& each : older) {
     const TaskState* task = work.task(each);
-    if (!task || work.open_session == each || task->running || task->fresh || !task->permissions.empty())
+    if (!task || work.open_session == each || task->running || task->fresh || !task->permissions.empty() ||
+        task->leaves_running)
       continue;
     engines.sessions.erase(task->engine->id());
     work.tasks.erase(each);

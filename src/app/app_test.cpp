@@ -195,6 +195,49 @@ TEST_F(Application, TheNextTaskKnowsANewNote) {
   EXPECT_TRUE(task().running);
 }
 
+// Neither what works nor what a task's commands have left running ends with a change of settings.
+TEST_F(Application, ChangedSettingsHoldFromTheNextPromptOn) {
+  const auto change = [&] {
+    update([](TarvApp& self, TarvApp::Cx& cx) { self.change_settings([] { return Outcome<>(); }, "", cx); });
+    test.run_until_idle();
+  };
+  send("one");
+  TestEngine& first = engine();
+  change();
+  first.answer("session/prompt",
+               parse(R"({"stopReason":"end_turn","_meta":{"tarv":{"leavesRunning":true}}})"));
+  test.draw();
+  change();
+  send("two");
+  test.run_until_idle();
+  EXPECT_THAT(json::toText(first.last("session/prompt")), HasSubstr("two"));
+  first.finish();
+  test.draw();
+  send("three");
+  test.run_until_idle();
+  EXPECT_FALSE(first.last("session/close").isNull());
+  EXPECT_FALSE(first.has_owner());
+  EXPECT_THAT(prompt(), HasSubstr("three"));
+  EXPECT_EQ(conversation(), "user: one | user: two | user: three");
+}
+
+TEST_F(Application, LookingThroughTasksEndsNothingThatTheyLeaveRunning) {
+  send("serve it");
+  const TestEngine& first = engine();
+  const std::string server = task().id;
+  first.answer("session/prompt",
+               parse(R"({"stopReason":"end_turn","_meta":{"tarv":{"leavesRunning":true}}})"));
+  for (int i = 0; i < 6; i++) {
+    update([](TarvApp& self, TarvApp::Cx& cx) { self.new_task(cx); });
+    test.run_until_idle();
+    send("look");
+    engine().finish();
+    test.draw();
+  }
+  EXPECT_TRUE(first.has_owner());
+  EXPECT_LT(app().work.tasks.size(), 8U) << "the idle ones are unloaded";
+}
+
 TEST_F(Application, AKilledEngineLosesNothing) {
   send("one");
   TestEngine& first = engine();

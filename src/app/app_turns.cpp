@@ -36,11 +36,16 @@ void TarvApp::run_prompt(const std::string& id, json::Array blocks, Cx& cx) {
   engines.prompts_sent++;
   ui::start_task(cx,
                  [&app = cx.app(), weak = cx.weak(), engine = task->engine, id, blocks = std::move(blocks),
-                  captured = capture_files(*task, cx)]() -> ui::Task<> {
+                  captured = capture_files(*task, cx)]() mutable -> ui::Task<> {
+                   const Session<Engine> current = co_await current_engine(app, weak, engine, id);
+                   if (current) engine = *current;
                    co_await captured.receive();
                    std::optional<json::Array> prompt;
-                   weak.update(app, [&](TarvApp& self, Cx&) { prompt = self.dispatch_prompt(id, blocks); });
+                   weak.update(app, [&](TarvApp& self, Cx&) {
+                     if (current) prompt = self.dispatch_prompt(id, engine, blocks);
+                   });
                    EngineClient::Reply reply = json::Value(json::Object{{"stopReason", "cancelled"}});
+                   if (!current) reply = std::unexpected(EngineError{current.error().text});
                    if (prompt) {
                      json::Value params(json::Object{{"sessionId", id}, {"prompt", std::move(*prompt)}});
                      reply = co_await call(app, engine, "session/prompt", std::move(params));
@@ -51,13 +56,40 @@ void TarvApp::run_prompt(const std::string& id, json::Array blocks, Cx& cx) {
       .detach();
 }
 
-std::optional<json::Array> TarvApp::dispatch_prompt(const std::string& id, const json::Array& blocks) {
+ui::Task<Session<Engine>> TarvApp::current_engine(ui::App& app, ui::WeakEntity<TarvApp> weak, Engine engine,
+                                                  std::string id) {
+  std::function<ui::Task<Session<NewSession>>()> move;
+  weak.update(app, [&](TarvApp& self, Cx&) {
+    TaskState* task = self.work.task(id);
+    if (!task || !task->outdated || task->leaves_running) return;
+    task->outdated = false;
+    move = [&app, start = self.outside_.start_engine, events = self.event_sink(), engine, id,
+            folder = task->folder] { return move_session(app, start, events, engine, id, folder); };
+  });
+  if (!move) co_return engine;
+  const Session<NewSession> moved = co_await move();
+  weak.update(app, [&](TarvApp& self, Cx&) {
+    TaskState* task = self.work.task(id);
+    if (!task || task->engine != engine) return;  // it was let go of meanwhile
+    task->outdated |= !moved;
+    if (!moved) return;
+    self.engines.sessions.erase(engine->id());
+    self.engines.sessions[moved->engine->id()] = id;
+    task->engine = moved->engine;
+    if (!moved->options.empty()) task->options = moved->options;
+  });
+  if (!moved) co_return std::unexpected(moved.error());
+  co_return moved->engine;
+}
+
+std::optional<json::Array> TarvApp::dispatch_prompt(const std::string& id, const Engine& engine,
+                                                    const json::Array& blocks) {
   turns.told.erase(id);
-  if (turns.stopped.erase(id) > 0) return std::nullopt;
-  if (const auto start = turns.starts.find(id); start != turns.starts.end()) start->second.dispatched = true;
   const TaskState* task = work.task(id);
+  if (turns.stopped.erase(id) > 0 || !task || task->engine != engine) return std::nullopt;
+  if (const auto start = turns.starts.find(id); start != turns.starts.end()) start->second.dispatched = true;
   const auto checkpoints = turns.checkpoints.find(id);
-  if (!task || checkpoints == turns.checkpoints.end() || is_command(blocks)) return blocks;
+  if (checkpoints == turns.checkpoints.end() || is_command(blocks)) return blocks;
   auto [reminder, told] = checkpoints::undo_reminder(checkpoints->second, task->folder);
   if (reminder.empty()) return blocks;
   turns.told[id] = std::move(told);
@@ -158,6 +190,9 @@ void TarvApp::finish_turn(const std::string& id, const Engine& engine, const jso
   TaskState* task = work.task(id);
   if (!task || task->engine != engine || !task->running) return;
   const TurnEnd end = turn_end_of(reply);
+  // A prompt that was stopped before it went out says nothing of what runs.
+  const bool still = end == TurnEnd::cancelled && task->leaves_running;
+  if (reply) task->leaves_running = still || leaves_running(*reply);
   const bool was_stopped = turns.stopped.erase(id) > 0;
   if (!reply && !was_stopped && switch_route(*task, reply.error().text, blocks, cx)) return;
 

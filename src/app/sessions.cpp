@@ -106,4 +106,18 @@ ui::Task<Session<NewSession>> open_session(ui::App& app, StartEngine start, Engi
   co_return session;
 }
 
+ui::Task<Session<NewSession>> move_session(ui::App& app, StartEngine start, EngineEvents events, Engine from,
+                                           std::string id, std::string folder) {
+  Session<Engine> engine = co_await connect_engine(app, std::move(start), std::move(events), folder);
+  if (!engine) co_return std::unexpected(engine.error());
+  // One engine at a time may write to it. The first one opens it again if it must.
+  json::Value closed(json::Object{{"sessionId", id}});
+  (void)co_await call(app, std::move(from), "session/close", std::move(closed));
+  json::Value params(json::Object{
+      {"sessionId", id}, {"cwd", folder}, {"mcpServers", json::Array()}, {"_meta", session_meta()}});
+  const EngineClient::Reply reply = co_await call(app, *engine, "session/resume", std::move(params));
+  if (!reply) co_return std::unexpected(SessionFailure{reply.error().text});
+  co_return NewSession{id, *engine, parse_config_options(reply->find("configOptions"))};
+}
+
 }  // namespace tarv::app

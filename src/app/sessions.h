@@ -30,6 +30,10 @@ struct NewSession {
 ui::Task<Session<NewSession>> open_session(ui::App& app, StartEngine start, EngineEvents events,
                                            std::string folder);
 
+// Another engine takes the session over, with the settings and notes of now.
+ui::Task<Session<NewSession>> move_session(ui::App& app, StartEngine start, EngineEvents events, Engine from,
+                                           std::string id, std::string folder);
+
 // The text of a tarv.toon, read for its "effort".
 std::optional<std::string> effort_of(std::string_view toon);
 

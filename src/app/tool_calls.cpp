@@ -89,8 +89,9 @@ void TarvApp::call_tool(TaskState& task, const EngineEvent& event, Cx& cx) {
     engine->respond(id, content(std::move(text)));
     // Engines get the notes when they start.
     if (changes_notes)
-      app.executor().post(
-          [&app, weak] { weak.update(app, [](TarvApp& self, Cx& cx) { self.restart_idle_engines(cx); }); });
+      app.executor().post([&app, weak, session] {
+        weak.update(app, [&](TarvApp& self, Cx& cx) { self.notes_changed(session, cx); });
+      });
     if (name != "folio") return;
     app.executor().post([&app, weak, session, saved] {
       weak.update(app, [&](TarvApp& self, Cx& cx) { self.folios_changed(session, saved, cx); });

@@ -15,6 +15,13 @@ TurnEnd turn_end_of(const EngineClient::Reply& reply) {
   return cut ? TurnEnd::stopped : TurnEnd::finished;
 }
 
+bool leaves_running(const json::Value& reply) {
+  const json::Value* meta = reply.find("_meta");
+  const json::Value* ours = meta ? meta->find("tarv") : nullptr;
+  const json::Value* flag = ours ? ours->find("leavesRunning") : nullptr;
+  return flag && flag->boolean() == true;
+}
+
 std::string title_from_conversation(const TaskState& task) {
   std::optional<std::string_view> question, answer;
   for (const ChatItem& item : task.items) {

@@ -92,8 +92,10 @@ struct TaskState {
   std::optional<std::string> preview_url;  // the last local address in what the agent said
   std::shared_ptr<EngineClient> engine;
   bool running = false;
-  bool loaded = false;  // the engine has sent its history
-  bool fresh = false;   // made in this run, nothing sent yet
+  bool loaded = false;          // the engine has sent its history
+  bool fresh = false;           // made in this run, nothing sent yet
+  bool leaves_running = false;  // what its commands have started ends with its engine
+  bool outdated = false;        // settings or notes have changed since its engine started
   std::optional<double> turn_started;
   std::size_t turn_start = 0;                      // the item that began the turn
   std::map<std::size_t, std::uint64_t> turn_secs;  // how long turns took; the first prompt is 0

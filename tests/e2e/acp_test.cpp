@@ -261,6 +261,22 @@ TEST(Acp, ASessionIsOpenInOnePlaceOnly) {
       << json::toText(refused);
 }
 
+TEST(Acp, TellsWhetherSomethingWouldEndWithIt) {
+  const auto run = [](const char* command) {
+    return call("shell", fmt::format(R"({{"action":"run","command":"{}"}})", command));
+  };
+  ScriptedModel model({run("nohup sleep 300 >/dev/null 2>&1 & echo $! > pid"), say("It serves."),
+                       say("Still."), run("kill $(cat pid); sleep 0.3"), say("Ended.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  Editor client(tarv, {"--full-access"});
+  client.open();
+  for (const bool expected : {true, true, false}) {
+    const json::Value answer = client.ask("session/prompt", client.prompt("Go on."));
+    EXPECT_EQ(json::toText(answer).contains(R"("leavesRunning":true)"), expected) << json::toText(answer);
+  }
+}
+
 TEST(Acp, AClientThatGoesAwayLeavesNothingRunning) {
   ScriptedModel model({call("shell", R"({"action":"run","command":"echo $$ > pid; sleep 60"})")});
   Tarv tarv;

@@ -3,6 +3,7 @@
 #include "engine/acp/options/slash.h"
 #include "engine/acp/serve/run_prompt.h"
 #include "engine/acp/serve/run_turn.h"
+#include "engine/base/system/process.h"
 #include "native/threads.h"
 
 namespace tarv {
@@ -15,7 +16,8 @@ void PromptRunner::start(RpcRequest request, std::optional<std::string> command)
   if (run_->thread.joinable()) return;
   const RpcId id = run_->request.id;
   run_.reset();
-  acp::answerPrompt(server_, id, {.error = RpcError(rpc::internalError, "The system has no thread left")}, {});
+  acp::answerPrompt(server_, id, {.error = RpcError(rpc::internalError, "The system has no thread left")},
+                    {});
 }
 
 void PromptRunner::run(AcpServer& server, Run& run) {
@@ -23,6 +25,8 @@ void PromptRunner::run(AcpServer& server, Run& run) {
   PromptOutcome outcome = !run.command                 ? acp::runPrompt(context, run.request.params)
                           : *run.command == "/compact" ? acp::runCompact(context)
                                                        : acp::runCommand(context, *run.command);
+  const RunTools* tools = context.session.tools.get();
+  outcome.leavesRunning = process::leavesRunning() || (tools && !tools->runningCommands().empty());
   const std::vector<QueuedSteering> dropped = server.steering.close();
   {
     // Whoever reads the answer may send the next prompt at once.

@@ -35,6 +35,10 @@ std::string promptResult(const PromptOutcome& outcome) {
   // Clients that read it at all need both.
   if (outcome.usage.input && outcome.usage.output)
     writeUsage(out.key("usage"), outcome.usage, UsageForm::prompt);
+  if (outcome.leavesRunning) {
+    out.key("_meta").beginObject().key("tarv").beginObject();
+    out.member("leavesRunning", true).endObject().endObject();
+  }
   out.endObject();
   return text;
 }

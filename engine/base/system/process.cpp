@@ -17,6 +17,7 @@ constexpr std::int64_t unkillableMs = 3000;
 struct Table {
   std::mutex mutex;
   std::map<int, std::uint32_t> owners;
+  std::set<int> ended;  // whose sessions were not seen empty yet
   std::size_t starting = 0;
   bool closed = false;
 };
@@ -137,6 +138,7 @@ void Child::release() {
   {
     std::lock_guard guard(table().mutex);
     table().owners.erase(pid());
+    table().ended.insert(pid());
   }
   if (gone) child_.reap();
 }
@@ -152,6 +154,12 @@ void terminateWhere(Chosen chosen) {
 }
 
 }  // namespace
+
+bool leavesRunning() {
+  std::lock_guard guard(table().mutex);
+  native::dropEmptySessions(table().ended);
+  return !table().ended.empty();
+}
 
 void terminateOwned(std::uint32_t owner) {
   terminateWhere([&](std::uint32_t whose) { return whose == owner; });

@@ -61,6 +61,9 @@ class Child {
 // TooManyChildren with 512 running ones, Canceled once the engine has begun to exit.
 Result<Child> startChild(const StartOptions& options);
 
+// Whether a program that an ended child has started still runs. Such programs end with this process.
+bool leavesRunning();
+
 void terminateOwned(std::uint32_t owner);
 // For the engine's exit: ends every child and lets no other start.
 void terminateAll();
