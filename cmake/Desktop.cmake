@@ -27,7 +27,7 @@ endif()
 
 # What it shows lies in share/, beside the program.
 file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/share)
-foreach(assets icon icons)
+foreach(assets icon icons locales skills)
   file(CREATE_LINK ${CMAKE_SOURCE_DIR}/assets/${assets} ${CMAKE_BINARY_DIR}/share/${assets} SYMBOLIC)
 endforeach()
 file(CREATE_LINK ${CMAKE_BINARY_DIR}/character ${CMAKE_BINARY_DIR}/share/character SYMBOLIC)

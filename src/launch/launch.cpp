@@ -11,6 +11,7 @@
 #include "src/config/connections.h"
 #include "src/config/engine_command.h"
 #include "src/store/db.h"
+#include "src/system/skills.h"
 #include "src/system/updates.h"
 #include "src/text/i18n.h"
 #include "src/ui/action_table.h"
@@ -89,6 +90,7 @@ int open_desktop(int argument_count, char** arguments) {
     state.update(app, [&](app::TarvApp& self, app::TarvApp::Cx& cx) {
       if (preferences.flag("auto_update", true)) self.check_for_updates(true, cx);
     });
+    app.executor().in_background([assets] { user_skills::install_builtin(assets); });
     if (env::get("TARV_BENCH")) end_with_first_frame(app, *window);
     status = session.run(app);  // until the window closes
     state.update(app, [](app::TarvApp& self, app::TarvApp::Cx& cx) { self.close(cx); });

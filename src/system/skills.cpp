@@ -56,6 +56,25 @@ std::vector<InstalledSkill> skills_in(const std::string& folder) {
   return out;
 }
 
+void install_builtin(const std::string& assets) {
+  const auto shipped = fs::openDir(fs::here, assets + "/skills");
+  const auto entries = shipped ? fs::list(*shipped) : fail(shipped.error());
+  if (!entries) return;
+  for (const fs::Entry& entry : *entries) {
+    const auto text = fs::readFile(*shipped, entry.name + "/SKILL.md");
+    const auto version = text ? front_matter_field(*text, "version") : std::nullopt;
+    if (!version) continue;
+    const std::string target = home_path({"skills", entry.name});
+    const std::string skill = target + "/SKILL.md", marker = target + "/.tarv-managed-version";
+    const auto installed = fs::readFile(fs::here, marker, {.limit = 100});
+    if (fs::exists(fs::here, target) && !fs::exists(fs::here, marker)) continue;
+    if (installed && text::trim(*installed) == *version && fs::exists(fs::here, skill)) continue;
+    // The marker last: it says that the skill is whole.
+    if (fs::makePathRecursive(target) && fs::writeFile(fs::here, skill, *text))
+      (void)fs::writeFile(fs::here, marker, *version + "\n");
+  }
+}
+
 Outcome<std::string> import_skill_folder(std::string_view source) {
   const std::string from = paths::resolve({source});
   const auto description = fs::statTarget(fs::here, from + "/SKILL.md");

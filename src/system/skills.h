@@ -16,6 +16,9 @@ namespace user_skills {
 std::vector<InstalledSkill> list_skills();  // by name
 // All that the agent has in this folder: the project's first, then those of mods and of the user.
 std::vector<InstalledSkill> skills_in(const std::string& folder);
+// Puts the skills that come with Tarv there, below `assets`, and new versions of them. A folder of the user's
+// own stays.
+void install_builtin(const std::string& assets);
 // Copies a folder there; answers the skill's name.
 Outcome<std::string> import_skill_folder(std::string_view source);
 
