@@ -58,4 +58,13 @@ std::string ownExecutable() {
   return std::move(*path);
 }
 
+std::string installedProgram() {
+  std::string own = ownExecutable();
+  const auto image = absoluteVariable("APPIMAGE"), unpacked = absoluteVariable("APPDIR");
+  if (!image || !unpacked) return own;
+  // Every program that an image starts inherits both.
+  const auto folder = realPath(currentFolder, *unpacked);
+  return folder && paths::containsPath(*folder, own) ? *image : own;
+}
+
 }  // namespace tarv::native

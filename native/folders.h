@@ -14,5 +14,7 @@ std::string tempFolder();
 std::string loginShell();
 // The program that runs, also after another file took its place.
 std::string ownExecutable();
+// What starts this program again at another time: itself, or the packed image (AppImage) that it came in.
+std::string installedProgram();
 
 }  // namespace tarv::native

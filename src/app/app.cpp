@@ -175,6 +175,7 @@ void TarvApp::close(Cx& cx) {
   // These would keep the program running.
   turns.workers.close();
   if (settings.sign_in) settings.sign_in->cancel();
+  if (window.update.cancel) window.update.cancel->cancel();
   task_search_ = {};
 }
 

@@ -113,6 +113,11 @@ class TestEngine {
       answer(method, json::Object{{"sessionId", session_}, {"configOptions", options}});
       for (const std::string& update : welcome) tell(update);
     }
+    if (method == "session/close") answer(method, json::Object{});
+    if (method == "session/resume") {
+      session_ = json::textMember(*sent.back().find("params"), "sessionId");
+      answer(method, json::Object{{"configOptions", options}});
+    }
     if (method == "session/load") {
       session_ = json::textMember(*sent.back().find("params"), "sessionId");
       for (const std::string& update : history) tell(update);
@@ -137,6 +142,7 @@ class DesktopTest : public testing::Test {
     EXPECT_TRUE(db::set_pref("onboarded", true));
     for (const char* name : {"notifications", "sound", "keep_awake"}) EXPECT_TRUE(db::set_pref(name, false));
     setenv("APPIMAGE", "/bin/true", 1);  // what would be asked for keys; else this test program
+    setenv("APPDIR", "/", 1);
     ui::install_actions(test.app, "");
   }
   ~DesktopTest() override {

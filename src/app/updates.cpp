@@ -37,16 +37,20 @@ void TarvApp::install_update(Cx& cx) {
   if (window.update.kind != Kind::available) return;
   const updates::UpdateInfo info = window.update.info;
   window.update.kind = Kind::installing;
+  window.update.cancel = std::make_shared<CancelSource>();
   cx.notify();
-  ui::start_task(cx, [&app = cx.app(), weak = cx.weak(), info]() -> ui::Task<> {
-    const auto install = [info] { return updates::install_update(info); };
-    const Outcome<> installed = co_await ui::run_in_background(app, install);
-    weak.update(app, [&](TarvApp& self, Cx& cx) {
-      self.window.update =
-          installed ? UpdateState{Kind::ready, info} : UpdateState{Kind::failed, {}, installed.error()};
-      cx.notify();
-    });
-  }).detach();
+  ui::start_task(
+      cx,
+      [&app = cx.app(), weak = cx.weak(), info, source = window.update.cancel]() -> ui::Task<> {
+        const auto install = [info, source] { return updates::install_update(info, source->token()); };
+        const Outcome<> installed = co_await ui::run_in_background(app, install);
+        weak.update(app, [&](TarvApp& self, Cx& cx) {
+          self.window.update =
+              installed ? UpdateState{Kind::ready, info} : UpdateState{Kind::failed, {}, installed.error()};
+          cx.notify();
+        });
+      })
+      .detach();
 }
 
 // The new program is there already: a restart can wait for the tasks that work.

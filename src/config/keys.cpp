@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include "engine/base/files/files.h"
-#include "engine/base/system/env.h"
 #include "engine/base/system/output.h"
 #include "engine/base/text/text.h"
 #include "native/folders.h"
@@ -11,15 +10,6 @@
 #include "src/config/providers.h"
 
 namespace tarv::config {
-namespace {
-
-// Starts this program again, also from a packed image, whose own path changes with each start.
-std::string app_executable_path() {
-  const auto image = env::get("APPIMAGE").value_or("");
-  return image.empty() ? native::ownExecutable() : std::string(image);
-}
-
-}  // namespace
 
 Keys read_keys() {
   Keys keys;
@@ -62,11 +52,11 @@ Outcome<> remove_provider_key(std::string_view name) {
 
 json::Value key_command_auth(std::string_view name) {
   return json::Object{{"type", "command"},
-                      {"command", json::Array{app_executable_path(), "provider-key", name}}};
+                      {"command", json::Array{native::installedProgram(), "provider-key", name}}};
 }
 
 json::Value token_command_auth(std::string_view command) {
-  return json::Object{{"type", "command"}, {"command", json::Array{app_executable_path(), command}}};
+  return json::Object{{"type", "command"}, {"command", json::Array{native::installedProgram(), command}}};
 }
 
 int provider_key_command(std::string_view name) {

@@ -1,6 +1,7 @@
 // What the window shows besides a task.
 #pragma once
 
+#include "native/cancel.h"
 #include "src/state/media.h"
 #include "src/state/settings.h"
 #include "src/system/desktop.h"
@@ -24,6 +25,7 @@ struct UpdateState {
   Kind kind = Kind::idle;
   updates::UpdateInfo info = {};  // available, installing and ready: only the restart is missing
   std::string error = {};
+  std::shared_ptr<CancelSource> cancel = {};  // installing
 };
 
 struct WindowState {

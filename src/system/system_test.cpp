@@ -5,8 +5,10 @@
 
 #include "engine/base/digest/digest.h"
 #include "engine/base/files/home.h"
+#include "engine/base/files/lock_file.h"
 #include "engine/base/files/test_folder.h"
 #include "engine/base/system/clock.h"
+#include "native/folders.h"
 #include "src/system/desktop.h"
 #include "src/system/skills.h"
 #include "src/system/updates.h"
@@ -86,6 +88,27 @@ TEST_F(System, ImportsSkillsWholeOrNotAtAll) {
   EXPECT_TRUE(user_skills::list_skills().empty());
 }
 
+TEST_F(System, KeepsTheSkillsThatComeWithItUpToDate) {
+  const auto ship = [&](const std::string& version) {
+    for (const std::string name : {"one", "two"}) {
+      ASSERT_TRUE(fs::makePathRecursive(folder_.path("share/skills/" + name)));
+      folder_.write("share/skills/" + name + "/SKILL.md",
+                    "---\nname: " + name + "\nversion: " + version + "\n---\n");
+    }
+    user_skills::install_builtin(folder_.path("share"));
+  };
+  ASSERT_TRUE(fs::makePathRecursive(folder_.path("home/skills/two")));
+  folder_.write("home/skills/two/SKILL.md", "the user's own");
+  ship("1.0");
+  EXPECT_EQ(folder_.read("home/skills/one/.tarv-managed-version"), "1.0\n");
+  folder_.write("home/skills/one/SKILL.md", "changed by the user");
+  ship("1.0");
+  EXPECT_EQ(folder_.read("home/skills/one/SKILL.md"), "changed by the user");
+  ship("1.1");
+  EXPECT_THAT(folder_.read("home/skills/one/SKILL.md"), HasSubstr("version: 1.1"));
+  EXPECT_EQ(folder_.read("home/skills/two/SKILL.md"), "the user's own");
+}
+
 TEST(Updates, CompareVersions) {
   using updates::is_newer;
   EXPECT_TRUE(is_newer("v0.2", "0.1.37"));
@@ -108,6 +131,7 @@ TEST_F(System, UpdatesTheProgramWhileItRuns) {
   folder_.write("Tarv.AppImage", "old program", 0755);
   setenv("TARV_SITE", (server.url() + "/").c_str(), 1);
   setenv("APPIMAGE", folder_.path("Tarv.AppImage").c_str(), 1);
+  setenv("APPDIR", "/", 1);
   const auto found = updates::check_for_update();
   ASSERT_TRUE(found && *found) << problem_of(found);
   EXPECT_EQ(problem_of(updates::install_update(**found)), "");
@@ -119,8 +143,15 @@ TEST_F(System, UpdatesTheProgramWhileItRuns) {
   other.sha256[0] = other.sha256[0] == '0' ? '1' : '0';
   EXPECT_THAT(problem_of(updates::install_update(other)), HasSubstr("did not match its checksum"));
   EXPECT_EQ(folder_.read("Tarv.AppImage"), "old program");
+  {
+    const auto other_window = fs::acquireLockFile(*fs::openDir(folder_.folder(), "home"), "updates.lock", 0);
+    EXPECT_EQ(problem_of(updates::install_update(**found)), "An update is being installed already");
+  }
   unsetenv("TARV_SITE");
+  setenv("APPDIR", folder_.path().c_str(), 1);
+  EXPECT_EQ(native::installedProgram(), native::ownExecutable()) << "the image of whoever started this";
   unsetenv("APPIMAGE");
+  unsetenv("APPDIR");
 }
 
 TEST_F(System, PlaysAVideoAndKeepsAPictureOfIt) {

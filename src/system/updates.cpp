@@ -7,6 +7,7 @@
 #include "engine/base/digest/digest.h"
 #include "engine/base/files/files.h"
 #include "engine/base/files/home.h"
+#include "engine/base/files/lock_file.h"
 #include "engine/base/json/json.h"
 #include "engine/base/system/clock.h"
 #include "engine/base/system/env.h"
@@ -45,12 +46,6 @@ std::vector<std::uint64_t> numbers(std::string_view version) {
   }
   while (!parts.empty() && parts.back() == 0) parts.pop_back();
   return parts;
-}
-
-// What an update replaces: the packed image that this program came in, or the folder that it stands in.
-std::string installed_path() {
-  const std::string_view image = env::get("APPIMAGE").value_or("");
-  return image.empty() ? native::ownExecutable() : std::string(image);
 }
 
 Outcome<> download(const UpdateInfo& info, const std::string& path, const CancelToken& cancel) {
@@ -129,7 +124,7 @@ std::string find_program_folder(const std::string& folder, int depth = 0) {
 }
 
 Outcome<> put_in_place(const std::string& file, const std::string& folder) {
-  const std::string target = installed_path();
+  const std::string target = native::installedProgram();
   if (!file.ends_with(".tar.gz") && !file.ends_with(".tgz")) {
     NewFiles files;
     Result<> done = files.add(file, target);
@@ -186,6 +181,13 @@ Outcome<std::optional<UpdateInfo>> check_for_update(const CancelToken& cancel) {
 
 Outcome<> install_update(const UpdateInfo& info, const CancelToken& cancel) {
   const std::string folder = resolveHomeFolder(env::homeDir().value_or(""), {"updates"});
+  const std::string home(*paths::parent(folder));
+  if (const auto made = fs::makePathRecursive(home); !made) return told(made.error());
+  // Another window, or one that was closed meanwhile, may be at it.
+  const auto opened = fs::openDir(fs::here, home);
+  const auto lock = opened ? fs::acquireLockFile(*opened, "updates.lock", 0) : fail(opened.error());
+  if (!lock && lock.error() == Error::LockBusy) return told("An update is being installed already");
+  if (!lock) return told(lock.error());
   (void)fs::deleteTree(fs::here, folder);
   if (const auto made = fs::makePathRecursive(folder); !made) return told(made.error());
   const std::string_view name = paths::name(std::string_view(info.url).substr(0, info.url.find('?')));
@@ -202,7 +204,7 @@ void restart_after_exit() {
                      .arguments = {"sh", "-c",
                                    "(while kill -0 \"$1\" 2>/dev/null; do sleep 0.2; done; exec \"$2\") "
                                    ">/dev/null 2>&1 &",
-                                   "sh", std::to_string(native::ownPid()), installed_path()}});
+                                   "sh", std::to_string(native::ownPid()), native::installedProgram()}});
   if (child) child->reap();
 }
 
