@@ -24,10 +24,14 @@ bool names_product(std::string_view text) {
   return text.find("Tarv") != text.npos;
 }
 
+std::string file_of(std::string_view code, const std::string& assets) {
+  return assets + "/locales/" + std::string(code) + ".json";
+}
+
 Table read_table(std::string_view code, const std::string& assets) {
   Table read;
   if (code == "en") return read;
-  const auto text = fs::readFile(fs::here, assets + "/locales/" + std::string(code) + ".json");
+  const auto text = fs::readFile(fs::here, file_of(code, assets));
   auto object = text ? json::parseObject(*text) : std::nullopt;
   if (!object) return read;
   for (json::Member& member : *object->object()) {
@@ -71,6 +75,15 @@ std::string tr_args(std::string_view text, std::initializer_list<Argument> argum
 std::string_view current_language() {
   std::shared_lock lock(mutex);
   return current;
+}
+
+std::vector<Language> offered_languages(const std::string& assets) {
+  std::vector<Language> offered;
+  for (const Language& language : languages) {
+    if (language.code == "en" || fs::exists(fs::here, file_of(language.code, assets)))
+      offered.push_back(language);
+  }
+  return offered;
 }
 
 void load_language(std::string_view code, const std::string& assets) {

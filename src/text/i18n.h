@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace tarv::i18n {
 
@@ -46,6 +47,9 @@ struct Argument {
 std::string tr_args(std::string_view text, std::initializer_list<Argument> arguments);
 
 std::string_view current_language();
+
+// Those that can be chosen: English, and what `assets` has a translation for.
+std::vector<Language> offered_languages(const std::string& assets);
 
 // From now on. `assets` holds "locales/de.json", an object from English texts to translations.
 void load_language(std::string_view code, const std::string& assets);

@@ -13,6 +13,10 @@ TEST(I18n, TranslatesWhatTheLanguageHas) {
   assets.write("locales/de.json", R"({"Open": "Öffnen", "Welcome to Tarv": "Willkommen",
     "{done} of {total}": "{total}, davon {done}"})");
   assets.write("locales/fr.json", R"({"Open": 5})");
+  std::string offered;
+  for (const Language& language : offered_languages(assets.path()))
+    offered += std::string(language.code) + " ";
+  EXPECT_EQ(offered, "en fr de ");
   load_language("de", assets.path());
   EXPECT_EQ(tr("Open"), "Öffnen");
   EXPECT_EQ(tr("open"), "open");

@@ -62,11 +62,11 @@ Element language_chip(const Id& id, const std::string& label, bool chosen, Cx& c
       .child(Text(label).no_wrap());
 }
 
-Element languages(const TarvApp& app, Cx& cx) {
+Element languages(const TarvApp& app, const std::vector<i18n::Language>& offered, Cx& cx) {
   const std::string chosen = db::preferences().text("language").value_or("system");
   const std::string_view current = i18n::system_language(chosen);
-  const auto* known = std::ranges::find(i18n::languages, current, &i18n::Language::code);
-  const std::string name(known == std::end(i18n::languages) ? "English" : known->own_name);
+  const auto known = std::ranges::find(offered, current, &i18n::Language::code);
+  const std::string name(known == offered.end() ? "English" : known->own_name);
   const bool open = app.settings.onboarding.language_open;
   Box out;
   out.row().wrap().gap(6);
@@ -74,7 +74,7 @@ Element languages(const TarvApp& app, Cx& cx) {
                 .child(icon(open ? "chevron-left" : "chevron-right", 12, ink_of(theme_of(cx))))
                 .on_click(cx.listener([](TarvApp& app) { app.settings.onboarding.language_open ^= true; })));
   if (!open) return out;
-  for (const i18n::Language& each : i18n::languages) {
+  for (const i18n::Language& each : offered) {
     const auto pick = [code = each.code](TarvApp& app, Cx& cx) {
       app.settings.onboarding.language_open = false;
       app.choose_language(code, cx);
@@ -110,7 +110,11 @@ Element looks_step(const TarvApp& app, Cx& cx) {
     for (std::size_t k = i; k < std::min(i + columns, cards.size()); k++) line.child(cards[k]);
     grid.child(line);
   }
-  return Box().gap(14).child(grid).child(languages(app, cx));
+  Box out;
+  out.gap(14).child(grid);
+  const std::vector<i18n::Language> offered = i18n::offered_languages(cx.app().platform().assets());
+  if (offered.size() > 1) out.child(languages(app, offered, cx));
+  return out;
 }
 
 Element looks_preview(Window& window, Cx& cx) {

@@ -16,11 +16,11 @@ namespace {
 
 constexpr const char* language_menu = "language";
 
-Element language_choice(const TarvApp& app, Cx& cx) {
+Element language_choice(const TarvApp& app, const std::vector<i18n::Language>& offered, Cx& cx) {
   const std::string chosen = db::preferences().text("language").value_or("system");
-  const auto* known = std::ranges::find_if(
-      i18n::languages, [&](const i18n::Language& each) { return text::equalsIgnoreCase(each.code, chosen); });
-  const bool is_system = known == std::end(i18n::languages);
+  const auto known = std::ranges::find_if(
+      offered, [&](const i18n::Language& each) { return text::equalsIgnoreCase(each.code, chosen); });
+  const bool is_system = known == offered.end();
   const std::string label = is_system ? tr("System default") : std::string(known->own_name);
   const auto pick = [&](std::string_view code) {
     return cx.listener([code](TarvApp& app, Cx& cx) { app.choose_language(code, cx); });
@@ -28,7 +28,7 @@ Element language_choice(const TarvApp& app, Cx& cx) {
   const auto menu = [&] {
     Element out = popover("menu-language", cx).width(220).max_height(320).scroll_y();
     out.child(menu_item("lang-system", tr("System default"), is_system, cx).on_click(pick("system")));
-    for (const i18n::Language& each : i18n::languages)
+    for (const i18n::Language& each : offered)
       out.child(menu_item("lang-" + std::string(each.code), std::string(each.own_name),
                           !is_system && each.code == known->code, cx)
                     .on_click(pick(each.code)));
@@ -62,6 +62,15 @@ Element font_choice(Cx& cx) {
         chip(std::string("font-") + value, tr(label), chosen == value, cx).on_click(cx.listener(choose)));
   }
   return side_by_side(std::move(chips), 2);
+}
+
+Elements app_rows(const TarvApp& app, Cx& cx) {
+  Elements rows{control_row({tr("Reply font")}, font_choice(cx), cx)};
+  const std::vector<i18n::Language> offered = i18n::offered_languages(cx.app().platform().assets());
+  if (offered.size() > 1)
+    rows.push_back(control_row({tr("Language"), tr("Menus, messages and the agent")},
+                               language_choice(app, offered, cx), cx));
+  return rows;
 }
 
 Elements route_rows(const TarvApp& app, Cx& cx) {
@@ -208,11 +217,7 @@ Elements general_page(TarvApp& app, Cx& cx) {
                            "composer-mini", "Beta"},
                           "beta-composer", "compact_composer", true, cx)},
               cx),
-      section(
-          "App",
-          {control_row({tr("Reply font")}, font_choice(cx), cx),
-           control_row({tr("Language"), tr("Menus, messages and the agent")}, language_choice(app, cx), cx)},
-          cx),
+      section("App", app_rows(app, cx), cx),
       section("Route", route_rows(app, cx), cx),
       section(
           "Notifications",

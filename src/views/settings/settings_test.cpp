@@ -119,6 +119,11 @@ TEST_F(Settings, StandInTheFilesThatTheEngineReads) {
   open(SettingsPage::general);
   test.wheel("settings", {0, 100});
   test.advance(500);
+  EXPECT_FALSE(test.has("chip-language")) << "there is English alone";
+  test.platform.assets_folder = folder.path("assets");
+  ASSERT_TRUE(fs::makePathRecursive(folder.path("assets/locales")));
+  folder.write("assets/locales/de.json", "{}");
+  test.draw();
   click("chip-language");
   test.click("lang-de");
   settle();
