@@ -82,7 +82,9 @@ void TarvApp::refresh_models(Cx& cx) {
       for (const config::ProviderModels& list : lists) {
         std::vector<std::string> ids;
         for (const ModelEntry& model : list.models) ids.push_back(model.id);
-        std::ranges::sort(ids);
+        // What costs nothing first.
+        std::ranges::sort(ids, {},
+                          [](const std::string& id) { return std::pair(!id.ends_with(":free"), id); });
         if (!ids.empty() || list.is_off) self.engines.live_models[list.provider] = std::move(ids);
       }
       cx.notify();

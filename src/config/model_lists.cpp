@@ -14,8 +14,26 @@ namespace tarv::config {
 namespace {
 
 constexpr std::chrono::seconds longest(6);
+constexpr std::string_view ollama_site = "https://ollama.com";
 
 }  // namespace
+
+std::vector<ModelEntry> ollama_cloud_models(std::string_view site, const CallControl& control) {
+  constexpr std::size_t most_bytes = 8 << 20;
+  net::Request request{.url = std::string(site) + "/api/tags", .cancel = control.cancel};
+  request.deadline = control.deadline;
+  const auto response = net::requestCancellable(request, most_bytes);
+  const auto listed =
+      response && response->head.status == 200 ? json::parseObject(response->body) : std::nullopt;
+  const json::Value* models = listed ? listed->find("models") : nullptr;
+  std::vector<ModelEntry> found;
+  if (!models || !models->array()) return found;
+  for (const json::Value& model : *models->array()) {
+    const std::string name(json::textMember(model, "name"));
+    if (!name.empty()) found.push_back({.id = name + (name.contains(':') ? "-cloud" : ":cloud")});
+  }
+  return found;
+}
 
 std::vector<ProviderModels> fetch_model_lists(const CancelToken& cancel) {
   const auto connections = connections::loadConfigured();
@@ -32,6 +50,8 @@ std::vector<ProviderModels> fetch_model_lists(const CancelToken& cancel) {
     const ConfiguredProvider* connection =
         connections::findConfiguredProvider(connections->providers, list.provider);
     requests.emplace_back([&list, &tokens, &control, connection] {
+      if (list.provider == "ollama-cloud") list.models = ollama_cloud_models(ollama_site, control);
+      if (!list.models.empty()) return;
       if (auto models = providers::listConfiguredModels(*connection, &tokens, {.control = control}))
         list.models = std::move(*models);
       const auto address = net::parseUrlParts(connection->baseUrl);

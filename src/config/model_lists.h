@@ -1,7 +1,7 @@
 // Which models the user's providers offer.
 #pragma once
 
-#include "engine/base/cancel.h"
+#include "engine/base/call_control.h"
 #include "engine/config/connections/model_entry.h"
 #include "src/text/outcome.h"
 
@@ -16,6 +16,9 @@ struct ProviderModels {
 // Asks the servers of all connections that are ready, at the same time; one that doesn't answer within six
 // seconds gives what its definition describes.
 std::vector<ProviderModels> fetch_model_lists(const CancelToken& cancel = {});
+
+// The local server calls them by these names, but lists only those that it has called before.
+std::vector<ModelEntry> ollama_cloud_models(std::string_view site, const CallControl& control);
 
 // What the provider's own server lists: the first model that answers prompts; none when it can't be had.
 std::optional<std::string> first_model(std::string_view provider);

@@ -7,6 +7,7 @@
 
 #include "engine/base/files/home.h"
 #include "engine/base/files/test_folder.h"
+#include "src/config/connections.h"
 #include "src/config/engine_command.h"
 #include "src/config/model_lists.h"
 #include "src/store/db.h"
@@ -77,6 +78,14 @@ TEST_F(Config, AProviderWithoutAModelGetsTheFirstThatItLists) {
             "Saved, but gone can't be used yet: the server could not be reached.");
 }
 
+TEST_F(Config, ListsTheModelsOfTheCloudAsTheLocalServerCallsThem) {
+  test::ScriptedModel server({});
+  server.serve("/api/tags", R"({"models":[{"name":"gpt-oss:120b"},{"name":"glm-5"},{"size":1}]})");
+  std::string names;
+  for (const ModelEntry& model : ollama_cloud_models(server.url(), {})) names += model.id + " ";
+  EXPECT_EQ(names, "gpt-oss:120b-cloud glm-5:cloud ");
+}
+
 // What the engine refuses must not be called added.
 TEST_F(Config, EveryPresetIsOneThatTheEngineTakes) {
   for (const ProviderPreset& preset : provider_presets()) {
@@ -108,6 +117,26 @@ TEST_F(Config, AKeyNeverGoesToAnotherAddress) {
   ASSERT_TRUE(save_provider_key("groq", "for-groq"));
   ASSERT_TRUE(save_custom_provider("groq", "https://else.example/v1", "openai-chat-completions", "", true));
   EXPECT_TRUE(read_keys().empty());
+}
+
+TEST_F(Config, GivesConnectionsWrittenByHandTheirThinkingLevels) {
+  folder_.write("settings.json", R"({"providers": {
+    "openai": {"auth": {"type": "none"}, "protocol": "openai-compatible", "base_url": "https://api.openai.com/v1"},
+    "xai": {"auth": {"type": "none"}, "base_url": "https://api.x.ai/v1", "protocol": "openai-chat-completions",
+      "model_defaults": {"context_window": 5000, "reasoning_efforts": {"high": {"a": 1}}}},
+    "anthropic": {"auth": {"type": "none"}, "base_url": "https://api.anthropic.com/v1", "protocol": "anthropic-messages",
+      "model_metadata": {"claude-opus-5": {"context_window": 7000,
+        "reasoning_efforts": {"high": {"thinking": {"type": "enabled", "budget_tokens": 9}}}}}}}})");
+  repair_connections();
+  EXPECT_EQ(setting({"providers", "openai", "protocol"}), R"("openai-chat-completions")");
+  EXPECT_THAT(setting({"providers", "openai", "model_defaults", "reasoning_efforts"}), HasSubstr("xhigh"));
+  EXPECT_EQ(setting({"providers", "xai", "model_defaults"}),
+            R"({"context_window":5000,"reasoning_efforts":{"high":{"a":1}}})");
+  EXPECT_THAT(setting({"providers", "anthropic", "model_metadata", "claude-opus-5", "reasoning_efforts"}),
+              testing::Not(HasSubstr("budget_tokens")));
+  const std::string repaired = folder_.read("settings.json");
+  repair_connections();
+  EXPECT_EQ(folder_.read("settings.json"), repaired);
 }
 
 TEST_F(Config, LeavesDamagedFilesAlone) {
