@@ -2,13 +2,17 @@
 
 #include <gmock/gmock.h>
 
+#include "engine/base/files/home.h"
 #include "engine/base/files/test_folder.h"
 #include "native/folders.h"
+#include "src/client/initialize.h"
+#include "src/store/db.h"
 
 namespace tarv {
 namespace {
 
 using testing::ElementsAre;
+using testing::HasSubstr;
 
 std::string outcome(const EngineClient::Reply& reply) {
   return reply ? json::toText(*reply) : "error: " + reply.error().text;
@@ -105,6 +109,18 @@ TEST_F(EngineChild, EndsWithItsLastOwnerThoughItWontListen) {
   engine = nullptr;
   shutdown_engines();
   EXPECT_TRUE(native::sessionIsEmpty(pid));
+}
+
+TEST(EngineStart, NamesOnlyToolsThatAreThere) {
+  const TestFolder folder;
+  home::setOverride(folder.path());
+  const std::string told = json::toText(initialize_params("/work"));
+  for (const std::string tool : {"team_ask", "crew_delegate", "tides", "attention"}) {
+    EXPECT_EQ(told.contains("`" + tool + "`"), told.contains("\"name\":\"" + tool + "\"")) << tool;
+  }
+  EXPECT_THAT(told, Not(HasSubstr("telegram-send")));
+  db::close();
+  home::setOverride("");
 }
 
 TEST(EngineStart, SaysWhyItFailed) {

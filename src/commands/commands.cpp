@@ -65,10 +65,11 @@ int memory_command(const Words& words) {
   }
   // The user wrote the note: nobody needs to be asked.
   const auto allow = [](const std::string&, const std::string&) { return true; };
-  return say(app_tools::memory_tool({.name = "memory_manage",
-                                     .input = std::move(input),
-                                     .folder = fs::realPath(".").value_or(""),
-                                     .ask = allow}));
+  const auto done = app_tools::memory_manage({.name = "memory_manage",
+                                              .input = std::move(input),
+                                              .folder = fs::realPath(".").value_or(""),
+                                              .ask = allow});
+  return done ? say(*done) : complain(done.error());
 }
 
 int login_openrouter() {

@@ -42,13 +42,13 @@ const Row* find_row(std::string_view name) {
   return row == std::end(rows) ? nullptr : row;
 }
 
+}  // namespace
+
 bool is_offered(std::string_view name) {
   const Row* row = find_row(name);
   return row && row->by != AnsweredBy::nobody &&
          (!row->preference || db::preferences().flag(row->preference, true));
 }
-
-}  // namespace
 
 json::Value tool_catalogue() {
   json::Array tools;

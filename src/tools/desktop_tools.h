@@ -16,7 +16,9 @@ struct ToolCall {
   std::function<bool(const std::string& title, const std::string& subject)> ask;
 };
 
-// The `tools` of `initialize`: what can be done here and the user has not switched off.
+// Whether it can be done here and the user has not switched it off.
+bool is_offered(std::string_view name);
+// The `tools` of `initialize`: those that are offered.
 json::Value tool_catalogue();
 
 // Who answers a call.

@@ -79,6 +79,8 @@ std::string list(const ToolCall& call) {
   return json::toIndentedText(json::Object{{"count", count}, {"memories", std::move(notes)}});
 }
 
+}  // namespace
+
 Outcome<std::string> memory_manage(const ToolCall& call) {
   const std::string action = text_of(call.input, "action").value_or("list");
   if (action == "list") return list(call);
@@ -108,8 +110,6 @@ Outcome<std::string> memory_manage(const ToolCall& call) {
   TRY(memory::set_memory_enabled(id, enabled));
   return fmt::format("Memory #{} {}.", id, enabled ? "enabled" : "disabled");
 }
-
-}  // namespace
 
 std::string memory_tool(const ToolCall& call) {
   const auto done = memory_manage(call);
