@@ -116,14 +116,13 @@ TEST_F(Settings, StandInTheFilesThatTheEngineReads) {
   settle();
   EXPECT_EQ(json::textMember(*config::read_json_file(folder.path("home/desktop.json"))->find("proxy"), "url"),
             "http://host:3128");
-  open(SettingsPage::general);
-  test.wheel("settings", {0, 100});
-  test.advance(500);
   EXPECT_FALSE(test.has("chip-language")) << "there is English alone";
   test.platform.assets_folder = folder.path("assets");
   ASSERT_TRUE(fs::makePathRecursive(folder.path("assets/locales")));
   folder.write("assets/locales/de.json", "{}");
-  test.draw();
+  open(SettingsPage::general);
+  test.wheel("settings", {0, 100});
+  test.advance(500);
   click("chip-language");
   test.click("lang-de");
   settle();
