@@ -174,7 +174,9 @@ Result<SessionIndex> currentIndex(SessionStore& store, const std::optional<std::
     writable = writable && store.updateIndex(*index.find(id));
   }
   for (const std::string& id : away) index.remove(id);
-  addPreviousSessions(store, index);
+  // Where a folder counts the folders in it, one look shows that the store is alone there.
+  const auto around = fs::statPath(*root, "..");
+  if (!around || around->links != 3) addPreviousSessions(store, index);
   return index;
 }
 

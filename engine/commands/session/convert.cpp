@@ -5,7 +5,6 @@
 #include "engine/base/files/home.h"
 #include "engine/base/json/json.h"
 #include "engine/base/system/env.h"
-#include "engine/base/system/trace.h"
 #include "engine/base/text/display_text.h"
 #include "engine/commands/session/request.h"
 #include "engine/sessions/blobs.h"
@@ -88,8 +87,6 @@ Result<> convertOne(const std::shared_ptr<sessions::SessionStore>& store, const 
   if (converted && converted->members > 0) {
     ++report.converted;
     for (const sessions::LeftOutFile& file : converted->leftOut) report.leftOut.emplace_back(id, file);
-    log::trace("convert", "action=Converted session={} members={} turns={} files={}", id, converted->members,
-               converted->turns, converted->files);
   }
   if (converted || converted.error() == Error::SessionNotFound) return {};
   const Error error = converted.error();

@@ -172,6 +172,8 @@ Result<Conversion> TreeConversion::run(const std::string& id, std::string& reaso
     result.files += member.copy.files;
     std::ranges::move(member.copy.leftOut, std::back_inserter(result.leftOut));
   }
+  log::trace("convert", "action=Converted session={} members={} turns={} files={} ms={}", id, result.members,
+             result.turns, result.files, clock::monotonicMs() - startMs_);
   return result;
 }
 

@@ -7,6 +7,7 @@
 #include "engine/sessions/copy.h"
 #include "engine/sessions/list.h"
 #include "engine/sessions/open.h"
+#include "engine/sessions/previous/previous_session.h"
 #include "engine/sessions/previous/previous_tree.h"
 #include "engine/sessions/previous/testing.h"
 #include "engine/sessions/remove.h"
@@ -87,6 +88,58 @@ TEST_F(ConversionTest, MovesAllOfASession) {
   EXPECT_EQ(session->readSaved("notes.txt"), "the user's own");
   EXPECT_EQ(fs::readFile(fs::here, session->toolFolder() + "/terminal/a/b.txt"), "x");
   EXPECT_TRUE(session->commitTurn(AnsweredTurn{.user = {.text = "More"}, .assistant = "Yes."}));
+}
+
+// But for the places where outputs and images are kept.
+ConversationFrame withoutPlaces(ConversationFrame frame) {
+  if (TurnRecord* turn = recordOf(frame)) {
+    for (ModelStep& step : turn->steps)
+      for (ToolResult& result : step.results) {
+        result.outputHandle.clear();
+        result.preview.reset();
+      }
+    UserInput& user = *const_cast<UserInput*>(inputOf(frame));
+    for (ImageEntry& image : user.images) {
+      image.data.reset();
+      image.blobPath.clear();
+    }
+  }
+  return frame;
+}
+
+TEST_F(ConversionTest, TheConversationStaysTheSame) {
+  const std::string png = "\x89PNG\r\n\x1a\nrest";
+  PreviousFolder old = folder("s1");
+  old.file("images/a.bin", png);
+  old.event("user",
+            fmt::format(R"({{"text":"look","images":[{{"id":1,"path":"a.png","media_type":"image/png",)"
+                        R"("snapshot_path":"images/a.bin","snapshot_sha256":"{}"}}]}})",
+                        digest::sha256Hex(png)));
+  old.assistant("a").call("c1", "make").result("c1", "done").event("steering", R"("faster")");
+  old.assistant("b").call("c2", "make").result("c2", "again").assistant("c").endTurn();
+  old.event("context_checkpoint", R"({"covers_through_seq":6,"summary":"They looked."})").turn("two", "2");
+  old.user("three").assistant("I try").call("c3", "sleep 9");
+  old.event("interrupted", R"({"reason":"cancelled","partial_text":null,"files":[],"turn_summary":null})");
+  old.user("four").assistant("I go on").call("c4", "sleep 9").save();  // a crash
+
+  const auto before = openPreviousSession(**store_->previousStore(), "s1", reason_);
+  ASSERT_TRUE(before) << reason_;
+  ASSERT_TRUE(convert()) << reason_;
+  const auto saved = readSession(*store_, "s1");
+  const auto after = readWholeHistory(saved->source, true);
+  ASSERT_EQ(after->frames.size(), before->entries.size());
+  for (std::size_t i = 0; i + 1 < after->frames.size(); ++i)  // today a crash leaves a call that ran in part
+    EXPECT_TRUE(withoutPlaces(after->frames[i]) == withoutPlaces(before->entries[i].frame)) << i;
+  EXPECT_EQ(fs::readFile(fs::here, inputOf(after->frames[0])->images.at(0).blobPath), png);
+
+  auto session = Session::open(store_, "s1", {}).value();
+  const LoadedSession loaded = session->load().value();
+  EXPECT_EQ(std::get<CompactedSummary>(loaded.history.at(0)).summary, "They looked.");
+  const auto& last = std::get<InterruptedTurn>(loaded.history.back());
+  EXPECT_TRUE(last.stopped);
+  EXPECT_EQ(last.turn.steps.at(0).assistant, "I go on");
+  EXPECT_EQ(last.turn.steps.at(0).calls.at(0).id, "c4");
+  EXPECT_TRUE(loaded.cutOff);
 }
 
 // The disk is not waited for where nothing goes wrong.

@@ -15,7 +15,7 @@ Result<std::optional<HeldPrevious>> holdPrevious(const fs::Folder& previous, con
   auto folder = fs::open(previous, id, {.folder = true, .followLinks = false});
   if (!folder && folder.error() == Error::FileNotFound) return std::nullopt;
   if (!folder) return fail(folder.error() == Error::NotDir ? Error::SessionPathUnsafe : folder.error());
-  auto lock = fs::acquireLockFile(*folder, "session.lock", waitMs);
+  auto lock = fs::acquireLockFile(*folder, "session.lock", waitMs, {.ownerOnly = false});
   if (!lock && lock.error() == Error::FileNotFound) return std::nullopt;
   if (!lock) return fail(lock.error() == Error::LockBusy ? Error::SessionBusy : lock.error());
 
