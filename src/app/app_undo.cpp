@@ -221,7 +221,8 @@ void TarvApp::forget_checkpoints(const std::string& id, Cx& cx) {
 
 void TarvApp::warm_checkpoints(const std::string& folder, Cx& cx) {
   const std::string real = real_folder(folder);
-  if (turns.workers.know(real)) return;
+  // Large projects take a while: one at a time, or nothing else would get a thread.
+  if (turns.workers.know(real) || !turns.workers.are_idle()) return;
   turns.workers.submit(cx.app().executor(), real,
                        [real, closing = turns.workers.closing()] { checkpoints::warm(real, closing); });
 }

@@ -6,7 +6,7 @@ void Workers::submit(ui::Executor& executor, const std::string& folder, Job job)
   const std::lock_guard lock(queues_->mutex);
   std::deque<Job>& jobs = queues_->jobs[folder];
   jobs.push_back(std::move(job));
-  if (jobs.size() == 1) work(executor, queues_, folder);
+  if (jobs.size() == 1) executor.in_background([queues = queues_, &jobs] { work(*queues, jobs); });
 }
 
 bool Workers::know(const std::string& folder) const {
@@ -14,19 +14,21 @@ bool Workers::know(const std::string& folder) const {
   return queues_->jobs.contains(folder);
 }
 
-void Workers::work(ui::Executor& executor, const std::shared_ptr<Queues>& queues, const std::string& folder) {
-  executor.in_background([&executor, queues, folder] {
-    Job* job = nullptr;
-    {
-      const std::lock_guard lock(queues->mutex);
-      job = &queues->jobs[folder].front();  // others are only added behind it
-    }
-    (*job)();
-    const std::lock_guard lock(queues->mutex);
-    std::deque<Job>& jobs = queues->jobs[folder];
+bool Workers::are_idle() const {
+  const std::lock_guard lock(queues_->mutex);
+  return std::ranges::all_of(queues_->jobs, [](const auto& entry) { return entry.second.empty(); });
+}
+
+// To the last job, also while the program closes: a turn's record is one of them.
+void Workers::work(Queues& queues, std::deque<Job>& jobs) {
+  std::unique_lock lock(queues.mutex);
+  while (!jobs.empty()) {
+    const Job& job = jobs.front();  // others are only added behind it
+    lock.unlock();
+    job();
+    lock.lock();
     jobs.pop_front();
-    if (!jobs.empty()) work(executor, queues, folder);
-  });
+  }
 }
 
 }  // namespace tarv::checkpoints

@@ -14,6 +14,7 @@ class Workers {
   void submit(ui::Executor& executor, const std::string& folder, Job job);
   // Whether the folder ever had work.
   bool know(const std::string& folder) const;
+  bool are_idle() const;
 
   // Ends what only gets things ready: the program closes.
   void close() { closing_.cancel(); }
@@ -24,7 +25,7 @@ class Workers {
     std::mutex mutex;
     std::map<std::string, std::deque<Job>> jobs;  // by folder; the first one runs
   };
-  static void work(ui::Executor& executor, const std::shared_ptr<Queues>& queues, const std::string& folder);
+  static void work(Queues& queues, std::deque<Job>& jobs);
 
   std::shared_ptr<Queues> queues_ = std::make_shared<Queues>();
   CancelSource closing_;
