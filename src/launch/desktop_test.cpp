@@ -208,6 +208,30 @@ TEST_F(Desktop, UndoesWhatATurnChanged) {
   EXPECT_TRUE(fs::exists(folder.folder(), "work/made"));
 }
 
+TEST_F(Desktop, ATaskGoesOnWithSettingsThatChangedMeanwhile) {
+  std::string asked;
+  model.otherwise([&](const test::ModelRequest& request) -> test::ModelAnswer {
+    if (!request.json.find("tools")) return test::say("Two lists");
+    asked = request.body;
+    if (!request.toolResults().empty()) return test::say("Listed.");
+    return test::call("shell", R"({"action":"run","command":"touch made"})");
+  });
+  open();
+  send("List the first folder");
+  wait([&] { return test.has("permission"); });
+  const std::uint64_t before = task().engine->id();
+  update([](app::TarvApp& self, app::TarvApp::Cx& cx) {
+    self.change_settings([] { return db::set_pref("persistent_mode", true); }, "", cx);
+  });
+  test.click("perm-allow_once");
+  wait([&] { return !task().running; });
+  send("And the second");
+  wait([&] { return !task().running; });
+  EXPECT_NE(task().engine->id(), before);
+  for (const char* text : {"List the first folder", "And the second", "Persistent mode is ON"})
+    EXPECT_THAT(asked, testing::HasSubstr(text));
+}
+
 TEST_F(Desktop, StopsATask) {
   model.otherwise(test::say("I wait.").call("shell", R"({"action":"run","command":"touch made"})"));
   open();
