@@ -13,6 +13,7 @@ namespace tarv::app_tools {
 namespace {
 
 constexpr std::size_t most_models = 12;
+constexpr const char* adviser = "tarv-adviser";
 
 struct Consulted {
   std::string provider, model;
@@ -51,6 +52,18 @@ std::vector<std::string> read_names(const json::Value& input) {
   return names;
 }
 
+// Who is only asked for an opinion gets no tools, whatever the user's agents may do. The folder has nothing
+// else: the question holds all that they need.
+Outcome<std::string> prepare_folder() {
+  const std::string folder = config::home_path("internal/team");
+  const std::string profile = folder + "/.tarv/agents/" + adviser;
+  if (const auto made = fs::makePathRecursive(profile); !made) return told(made.error());
+  const auto written = fs::writeFile(fs::here, profile + "/profile.json",
+                                     R"({"description":"Gives an opinion","tools":[],"mcp_servers":[]})");
+  if (!written) return told(written.error());
+  return folder;
+}
+
 }  // namespace
 
 std::string team_tool(const ToolCall& call) {
@@ -63,15 +76,15 @@ std::string team_tool(const ToolCall& call) {
   if (models.empty())
     return "No configured AI models are available for Agent Team. Add providers in Settings -> Providers.";
 
-  // An empty folder: the question holds all that they need.
-  const std::string folder = config::home_path("internal/team");
-  (void)fs::makePathRecursive(folder);
+  const Outcome<std::string> folder = prepare_folder();
+  if (!folder) return "The team can't be asked: " + folder.error();
   std::vector<std::jthread> runs;
   for (Consulted& one : models) {
     runs.emplace_back([&one, &folder, &prompt, &call] {
       one.answer = config::run_engine_command(
-          folder,
-          {"ask", "--no-save", "--no-color", "--provider", one.provider, "--model", one.model, "--system",
+          *folder,
+          {"ask", "--no-save", "--no-color", "--provider", one.provider, "--model", one.model, "--ask",
+           "--profile", adviser, "--system",
            "Be concise, accurate, and direct. Focus on the highest-leverage insight.", "--",
            std::string(prompt)},
           call.cancel);
