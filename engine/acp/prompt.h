@@ -14,6 +14,7 @@ struct ParsedPrompt {
 
   std::string inputId;  // the client's names for the text and for the turn; may be empty
   std::string turnId;
+  std::string title;               // for a session without one; may be empty
   std::vector<std::string> rerun;  // turns that this one takes the place of
 
   bool continueRecovery = false;  // goes on with a turn that was cut off

@@ -57,9 +57,9 @@ Result<LoadedSession> Session::load() {
   // A crash in the first turn leaves none: the next turn's end names the session after what it began with.
   Lock lock(mutex_);
   for (const ConversationFrame& frame : loaded.history) {
-    if (titled_ || !earlierTitle_.empty()) break;
+    if (titled_ || !proposedTitle_.empty()) break;
     const auto title = inputOf(frame) ? displayTitle(*inputOf(frame)) : std::nullopt;
-    if (title && title->title != untitled) earlierTitle_ = title->title;
+    if (title && title->title != untitled) proposedTitle_ = title->title;
   }
   return loaded;
 }
@@ -68,7 +68,7 @@ SessionInfo Session::info() const {
   const SessionLogState state = journal_->state();
   auto title = state.text(SetKey::title);
   const Lock lock(mutex_);
-  if (!title && !earlierTitle_.empty()) title = earlierTitle_;
+  if (!title && !proposedTitle_.empty()) title = proposedTitle_;
   return {std::move(title), state.turns(), journal_->updatedMs()};
 }
 
@@ -119,6 +119,11 @@ Result<> Session::setTitle(std::string_view title) {
   TRY(set(SetKey::title, lineString(title)));
   titled_ = true;
   return {};
+}
+
+void Session::proposeTitle(std::string_view title) {
+  const Lock lock(mutex_);
+  if (!titled_) proposedTitle_ = title;
 }
 
 Result<> Session::setToolIdentities(std::string json) {

@@ -127,6 +127,8 @@ class Session {
   Result<> setBinding(const SessionBinding& binding, std::optional<std::string> instructions = {});
   Result<> setPermissions(const PermissionState& permissions);
   Result<> setTitle(std::string_view title);
+  // In place of the prompt's first words, where the session has no title yet.
+  void proposeTitle(std::string_view title);
   Result<> setToolIdentities(std::string json);
   Result<> setWorkspace(std::string_view folder);  // which it works in from now on
 
@@ -201,7 +203,7 @@ class Session {
   bool usageDue_ = false;
   std::string language_;
   bool titled_ = false;
-  std::string earlierTitle_;  // of a session that a crash left without one
+  std::string proposedTitle_;  // for a session that has none; may be empty
   std::atomic<bool> cancelled_ = false;
   std::atomic<bool> held_ = false;
   std::optional<unsigned> continues_;  // after so many crashes

@@ -199,7 +199,7 @@ Result<> Session::commitTurn(const ConversationFrame& frame, std::string_view la
   bool newLanguage = !language.empty() && language != language_;
   if (newLanguage) marks.push_back(SetValue{SetKey::language, lineString(language)});
   auto title = titled_ ? std::nullopt : displayTitle(user);
-  if (title && !earlierTitle_.empty()) title->title = earlierTitle_;
+  if (title && !proposedTitle_.empty()) title->title = proposedTitle_;
   bool newTitle = title && title->title != untitled;
   if (newTitle) marks.push_back(SetValue{SetKey::title, lineString(title->title)});
   TRY(writeNew(user, turn, std::move(end), std::move(marks)));

@@ -44,7 +44,8 @@ TEST_F(Application, SendsAPromptAndShowsTheReplyAsItComes) {
   EXPECT_EQ(composer(), "");
   EXPECT_THAT(
       json::toText(first.last("session/prompt")),
-      HasSubstr(R"("params":{"sessionId":"s1","prompt":[{"type":"text","text":"Mend the login page"}]})"));
+      HasSubstr(R"("params":{"sessionId":"s1","prompt":[{"type":"text","text":"Mend the login page"}],)"
+                R"("_meta":{"tarv":{"title":"Mend the login page"}}})"));
   first.say("I look");
   first.say(" at it.");
   test.draw();

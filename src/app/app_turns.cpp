@@ -34,25 +34,28 @@ void TarvApp::run_prompt(const std::string& id, json::Array blocks, Cx& cx) {
   if (!task) return;
   turns.stopped.erase(id);
   engines.prompts_sent++;
-  ui::start_task(cx,
-                 [&app = cx.app(), weak = cx.weak(), engine = task->engine, id, blocks = std::move(blocks),
-                  captured = capture_files(*task, cx)]() mutable -> ui::Task<> {
-                   const Session<Engine> current = co_await current_engine(app, weak, engine, id);
-                   if (current) engine = *current;
-                   co_await captured.receive();
-                   std::optional<json::Array> prompt;
-                   weak.update(app, [&](TarvApp& self, Cx&) {
-                     if (current) prompt = self.dispatch_prompt(id, engine, blocks);
-                   });
-                   EngineClient::Reply reply = json::Value(json::Object{{"stopReason", "cancelled"}});
-                   if (!current) reply = std::unexpected(EngineError{current.error().text});
-                   if (prompt) {
-                     json::Value params(json::Object{{"sessionId", id}, {"prompt", std::move(*prompt)}});
-                     reply = co_await call(app, engine, "session/prompt", std::move(params));
-                   }
-                   weak.update(
-                       app, [&](TarvApp& self, Cx& cx) { self.finish_turn(id, engine, blocks, reply, cx); });
-                 })
+  ui::start_task(
+      cx,
+      [&app = cx.app(), weak = cx.weak(), engine = task->engine, id, title = task->title.value_or(""),
+       blocks = std::move(blocks), captured = capture_files(*task, cx)]() mutable -> ui::Task<> {
+        const Session<Engine> current = co_await current_engine(app, weak, engine, id);
+        if (current) engine = *current;
+        co_await captured.receive();
+        std::optional<json::Array> prompt;
+        weak.update(app, [&](TarvApp& self, Cx&) {
+          if (current) prompt = self.dispatch_prompt(id, engine, blocks);
+        });
+        EngineClient::Reply reply = json::Value(json::Object{{"stopReason", "cancelled"}});
+        if (!current) reply = std::unexpected(EngineError{current.error().text});
+        if (prompt) {
+          json::Value params(json::Object{{"sessionId", id}, {"prompt", std::move(*prompt)}});
+          // The engine would name the session after the first words, which may be a tag's.
+          if (!greet::is_generic_title(title))
+            params.set("_meta", json::Object{{"tarv", json::Object{{"title", title}}}});
+          reply = co_await call(app, engine, "session/prompt", std::move(params));
+        }
+        weak.update(app, [&](TarvApp& self, Cx& cx) { self.finish_turn(id, engine, blocks, reply, cx); });
+      })
       .detach();
 }
 
@@ -199,8 +202,16 @@ void TarvApp::finish_turn(const std::string& id, const Engine& engine, const jso
   if (reply || task->has_answer()) agent_was_told(*task, cx);
   const std::optional<double> started = task->turn_started;
   reply ? end_turn(*task, cx) : fail_turn(*task, reply.error().text, cx);
-  if (!task->title || greet::is_generic_title(*task->title))
-    set_title(*task, title_from_conversation(*task), cx);
+  if (!task->title || greet::is_generic_title(*task->title)) {
+    const std::string title = title_from_conversation(*task);
+    set_title(*task, title, cx);
+    if (!greet::is_generic_title(title)) {
+      json::Value params = json::Object{{"sessionId", id}, {"title", title}};
+      ui::start_task(cx, [&app = cx.app(), engine, params = std::move(params)]() -> ui::Task<> {
+        (void)co_await call(app, engine, "_tarv/session/rename", params);
+      }).detach();
+    }
+  }
   const bool in_front = window_is_active(cx);
   const bool is_open = work.open_session == id;
   if (!in_front || !is_open) work.unseen.insert(id);

@@ -66,6 +66,21 @@ TEST(Acp, APromptIsTheSameTurnAsThatOfTarvAsk) {
   EXPECT_EQ(asked, prompted);
 }
 
+// Its own window may know better what a task is about than the prompt's first words.
+TEST(Acp, AClientNamesTheSession) {
+  ScriptedModel model({say("Well."), say("Well.")});
+  Tarv tarv;
+  tarv.useModel(model);
+  Editor client(tarv);
+  client.open();
+  std::string prompt = client.prompt("Mode: /plan. Mend the lamp");
+  prompt.insert(1, R"("_meta":{"tarv":{"title":"Mend the lamp"}},)");
+  client.ask("session/prompt", prompt);
+  client.ask("session/prompt", client.prompt("And the chair"));
+  const std::string list = json::toText(client.ask("session/list", "{}"));
+  EXPECT_NE(list.find(R"("title":"Mend the lamp")"), list.npos) << list;
+}
+
 TEST(Acp, TheModelAsksTheUser) {
   ScriptedModel model(
       {call("ask_user_question",

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "engine/acp/options/rename.h"
 #include "engine/base/digest/base64.h"
 #include "engine/base/files/paths.h"
 #include "engine/base/text/text.h"
@@ -17,6 +18,11 @@ std::string nameOption(const json::Value& params, std::string_view key) {
   const json::Value* value = vendorMeta(params, key);
   const std::string* name = value ? value->string() : nullptr;
   return name && text::isName(*name, 128, "-._") ? *name : "";
+}
+
+std::string titleOption(const json::Value& params) {
+  const json::Value* title = vendorMeta(params, "title");
+  return title && title->string() ? cleanTitle(*title->string()).value_or("") : "";
 }
 
 std::vector<std::string> rerunIds(const json::Value& params) {
@@ -140,6 +146,7 @@ Result<ParsedPrompt> parsePrompt(const json::Value& params, std::uint64_t firstI
   prompt.inputAccepted = vendorFlag(params, "inputAccepted");
   prompt.inputId = nameOption(params, "inputId");
   prompt.turnId = nameOption(params, "turnId");
+  prompt.title = titleOption(params);
   prompt.rerun = rerunIds(params);
   Parser parser(prompt, firstImage);
   for (const json::Value& block : *blocks->array()) TRY(parser.add(block));

@@ -80,6 +80,7 @@ std::expected<PromptOutcome, RpcError> run(PromptContext& context, const json::V
   TRY(checkSignIn(context.session));
   TRY(checkUltrafast(context.session));
   ParsedPrompt prompt = TRY(readPrompt(context, params));
+  if (!prompt.title.empty()) context.session.store->proposeTitle(prompt.title);
   return runTurns(context, std::move(prompt));
 }
 
