@@ -67,6 +67,10 @@ class ProviderBackend {
   virtual std::optional<std::chrono::milliseconds> listAge() const = 0;
   // What is known of a model without its list.
   virtual ModelCapabilities capabilities(std::string_view model) const = 0;
+  // Of how many tokens the server remembers the conversation, where that is less than the model could take.
+  virtual std::optional<std::uint32_t> loadedContext(std::string_view /*model*/) const {
+    return std::nullopt;
+  }
   // The model that names conversations; empty: the session's own.
   virtual std::string_view titleModel() const = 0;
 };

@@ -183,6 +183,34 @@ TEST(Calls, NoSecretComesBackInAnAnswer) {
   }
 }
 
+// What holds for most models of a provider need not hold for each of them.
+TEST(Calls, AModelThatCannotThinkIsAskedWithoutIt) {
+  ScriptedModel model({test::failure(400, "Unsupported parameter: 'reasoning_effort'"), test::say("Hi."),
+                       test::say("Again."), test::failure(400, "An effort was wasted")});
+  ConfiguredProvider provider = connection(model, Protocol::openaiChatCompletions);
+  provider.modelDefaults = ModelSpec{.reasoningEfforts = {{"low", {{"reasoning_effort", "\"low\""}}}}};
+  const auto backend = configuredBackend(provider, nullptr);
+  ModelCallRequest request = question(*backend, "Hi");
+  request.options.effort = base::parseAutoOrName("low");
+  EXPECT_EQ(replyOf(*backend, request).text, "Hi.");
+  EXPECT_EQ(replyOf(*backend, request).text, "Again.");
+  CallFailureNote note;
+  EXPECT_TRUE(std::holds_alternative<ProviderFailure>(*buildCallOutcome(*backend, request, note)));
+  EXPECT_TRUE(model.request(0).body.contains("reasoning_effort"));
+  for (const int later : {1, 2, 3}) EXPECT_FALSE(model.request(later).body.contains("reasoning_effort"));
+}
+
+TEST(Calls, OllamaSaysHowMuchItRemembers) {
+  ScriptedModel model({test::say("Hi.")});
+  model.serve("/api/ps", R"({"models":[{"model":"scripted:latest","context_length":4096}]})");
+  ConfiguredProvider provider = connection(model, Protocol::openaiChatCompletions);
+  provider.name = "ollama-local";
+  const auto backend = configuredBackend(provider, nullptr);
+  EXPECT_FALSE(backend->loadedContext("scripted"));
+  EXPECT_EQ(replyOf(*backend, question(*backend, "Hi")).text, "Hi.");
+  EXPECT_EQ(backend->loadedContext("scripted"), 4096u);
+}
+
 TEST(Calls, KeysGoOnlyToWhomTheyAreFor) {
   using Kind = CredentialKind;
   const struct {

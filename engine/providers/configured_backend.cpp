@@ -2,7 +2,11 @@
 
 #include <fmt/format.h>
 
+#include <map>
+#include <set>
+
 #include "engine/base/text/text.h"
+#include "engine/net/http.h"
 #include "engine/providers/chat_completions.h"
 #include "engine/providers/configured_model.h"
 #include "engine/providers/exchange.h"
@@ -43,6 +47,32 @@ Error tokenError(Error error) {
   }
 }
 
+// Whether the model doesn't know the reasoning that its connection describes: what is said of a provider need
+// not hold for each of its models.
+bool refusesToThink(const ProviderFailure& refusal) {
+  if (refusal.status != 400 && refusal.status != 422) return false;
+  const auto says = [&](std::initializer_list<std::string_view> words) {
+    return std::ranges::any_of(
+        words, [&](std::string_view word) { return text::containsIgnoreCase(refusal.message, word); });
+  };
+  return says({"effort", "thinking", "reasoning"}) &&
+         says({"support", "unrecognized", "unknown", "unexpected", "not permitted", "not allowed"});
+}
+
+// Of the answer to /api/ps; 0: it doesn't say. "llama3" runs as "llama3:latest".
+std::uint32_t loadedContextIn(const json::Value& running, std::string_view model) {
+  const json::Value* models = running.find("models");
+  if (!models || !models->array()) return 0;
+  for (const json::Value& each : *models->array()) {
+    const std::string_view name = json::textMember(each, "model");
+    const json::Value* length = each.find("context_length");
+    if (length && (name == model || name == std::string(model) + ":latest"))
+      return static_cast<std::uint32_t>(
+          std::min<std::uint64_t>(length->unsignedInteger().value_or(0), UINT32_MAX));
+  }
+  return 0;
+}
+
 class ConfiguredBackend final : public ProviderBackend {
  public:
   ConfiguredBackend(ConfiguredProvider definition, CommandTokens* tokens)
@@ -52,7 +82,7 @@ class ConfiguredBackend final : public ProviderBackend {
 
   const ProviderRef& provider() const override { return ref_; }
   Result<std::string> encode(const ModelCallRequest& request) const override {
-    return wire_.encode(request, wireOptions(definition_, request));
+    return wire_.encode(request, wireOptions(definition_, request, thinks(request.model.model)));
   }
   ModelCallOutcome call(const ModelCallRequest& request, CallFailureNote& note) override;
   Result<std::optional<std::string>> filterReplay(const ProviderReplay& replay,
@@ -69,17 +99,30 @@ class ConfiguredBackend final : public ProviderBackend {
   ModelCapabilities capabilities(std::string_view model) const override {
     return modelCapabilities(definition_, model);
   }
+  std::optional<std::uint32_t> loadedContext(std::string_view model) const override {
+    const std::lock_guard lock(mutex_);
+    const auto known = loaded_.find(model);
+    return known == loaded_.end() || known->second == 0 ? std::nullopt : std::optional(known->second);
+  }
   std::string_view titleModel() const override {
     return definition_.titleModel ? std::string_view(*definition_.titleModel) : std::string_view();
   }
 
  private:
+  bool thinks(std::string_view model) const {
+    const std::lock_guard lock(mutex_);
+    return !unthinking_.contains(model);
+  }
   Result<> checkCredential(const ModelCallRequest& request) const;
+  void readLoadedContext(const std::string& model);
 
   const ConfiguredProvider definition_;
   CommandTokens* const tokens_;
   const Wire& wire_;
   ProviderRef ref_;
+  mutable std::mutex mutex_;
+  std::set<std::string, std::less<>> unthinking_;             // models that have refused to think
+  std::map<std::string, std::uint32_t, std::less<>> loaded_;  // context of each model; 0: unknown
 };
 
 Result<> ConfiguredBackend::checkCredential(const ModelCallRequest& request) const {
@@ -93,6 +136,26 @@ Result<> ConfiguredBackend::checkCredential(const ModelCallRequest& request) con
   if (wantsKey && key.empty()) return fail(Error::MissingConfiguredProviderCredential);
   if (!wantsKey && !key.empty()) return fail(Error::UnexpectedConfiguredProviderCredential);
   return {};
+}
+
+// Ollama loads a model with a few thousand tokens of context unless it is told otherwise, and drops what
+// stands first without a word.
+void ConfiguredBackend::readLoadedContext(const std::string& model) {
+  const std::string& base = definition_.baseUrl;
+  if (!definition_.name.starts_with("ollama") && !base.contains(":11434")) return;
+  if (!base.starts_with("http://")) return;
+  {
+    const std::lock_guard lock(mutex_);
+    if (!loaded_.emplace(model, 0).second) return;
+  }
+  net::Request request{.url = base.substr(0, base.find('/', 7)) + "/api/ps"};
+  request.deadline = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+  const auto response = net::requestCancellable(request, 1 << 20);
+  if (!response || response->head.status != 200) return;
+  const auto running = json::parse(response->body);
+  if (!running) return;
+  const std::lock_guard lock(mutex_);
+  loaded_[model] = loadedContextIn(*running, model);
 }
 
 ModelCallOutcome ConfiguredBackend::call(const ModelCallRequest& request, CallFailureNote& note) {
@@ -126,8 +189,19 @@ ModelCallOutcome ConfiguredBackend::call(const ModelCallRequest& request, CallFa
   TRY(askAdmission(request));
   auto outcome = streamingExchange(target, request.readyBody ? *request.readyBody : encoded, wire_.decode,
                                    request, note);
+  if (outcome && std::holds_alternative<ProviderFailure>(*outcome) && thinks(request.model.model) &&
+      wireOptions(definition_, request).effortFound && refusesToThink(std::get<ProviderFailure>(*outcome))) {
+    {
+      const std::lock_guard lock(mutex_);
+      unthinking_.insert(request.model.model);
+    }
+    log::trace("gateway", "event=asked_without_effort provider={} model={}", definition_.name,
+               request.model.model);
+    outcome = streamingExchange(target, TRY(encode(request)), wire_.decode, request, note);
+  }
   if (!outcome && note.transport == TransportFailureClass::unreachable)
     note.endpoint = fmt::format("{} is not answering at {}", definition_.name, definition_.baseUrl);
+  if (outcome && std::holds_alternative<ModelReply>(*outcome)) readLoadedContext(request.model.model);
   auto* refusal = outcome ? std::get_if<ProviderFailure>(&*outcome) : nullptr;
   if (definition_.auth == ConnectionAuth::command && refusal && refusal->status == 401) {
     tokens_->refuse(*ref_.digest, token.generation);

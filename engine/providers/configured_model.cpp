@@ -69,11 +69,11 @@ ModelCapabilities modelCapabilities(const ConfiguredProvider& provider, std::str
   return known;
 }
 
-WireOptions wireOptions(const ConfiguredProvider& provider, const ModelCallRequest& request) {
+WireOptions wireOptions(const ConfiguredProvider& provider, const ModelCallRequest& request, bool thinks) {
   WireOptions options{.sendToolChoice = provider.sendToolChoice};
   const auto spec = lookupModelSpec(provider, request.model.model);
   if (!spec) return options;
-  options.reasons = !spec->reasoningEfforts.empty();
+  options.reasons = thinks && !spec->reasoningEfforts.empty();
   options.contextWindow = spec->contextWindow;
   options.outputLimit = spec->outputLimitField.value_or(OutputLimitField::maxTokens);
   const std::vector<RequestField> base = spec->request.value_or(std::vector<RequestField>());
@@ -82,7 +82,7 @@ WireOptions wireOptions(const ConfiguredProvider& provider, const ModelCallReque
     const auto effort =
         std::ranges::find(spec->reasoningEfforts, request.options.effort->text(), &EffortRequest::effort);
     options.effortFound = effort != spec->reasoningEfforts.end();
-    if (options.effortFound) chosen = effort->fields;
+    if (options.effortFound && thinks) chosen = effort->fields;
   }
   for (const RequestField& field : base) {
     if (std::ranges::find(chosen, field.key, &RequestField::key) == chosen.end())

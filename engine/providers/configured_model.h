@@ -16,7 +16,9 @@ namespace tarv::providers {
 std::optional<ModelSpec> lookupModelSpec(const ConfiguredProvider& provider, std::string_view model);
 ModelEntry modelEntry(const ModelSpec& spec);
 ModelCapabilities modelCapabilities(const ConfiguredProvider& provider, std::string_view model);
-WireOptions wireOptions(const ConfiguredProvider& provider, const ModelCallRequest& request);
+// `thinks` false: nothing about reasoning.
+WireOptions wireOptions(const ConfiguredProvider& provider, const ModelCallRequest& request,
+                        bool thinks = true);
 
 // At most 16384 printable bytes without a blank: anything else can't be a key in a header.
 bool isUsableKey(std::string_view key);

@@ -43,7 +43,7 @@ void TarvApp::save_drafts(Cx& cx) {
       weak.update(app, [&](TarvApp& self, Cx&) { drafts = self.take_unsaved_drafts(); });
       if (drafts.empty()) co_return;
       const auto save = [drafts] { return write_drafts(drafts); };
-      const Outcome<> saved = co_await ui::run_in_background(app, save);
+      const Outcome<> saved = co_await ui::save_in_background(app, save);
       if (!saved) weak.update(app, [&](TarvApp& self, Cx& cx) { self.show_notice(saved.error(), cx); });
     }
   });

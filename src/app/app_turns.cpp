@@ -175,7 +175,7 @@ void TarvApp::end_turn(TaskState& task, Cx& cx) {
   const double seconds = (cx.app().now() - *task.turn_started) / 1000;
   const std::size_t number = task.user_messages(task.turn_start);
   task.turn_secs[number] = std::max<std::uint64_t>(1, static_cast<std::uint64_t>(seconds));
-  cx.app().executor().in_background([id = task.id, number, took = task.turn_secs[number]] {
+  cx.app().executor().save([id = task.id, number, took = task.turn_secs[number]] {
     threads::remember_turn_seconds(id, number, took);
   });
 }

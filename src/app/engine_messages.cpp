@@ -77,8 +77,8 @@ void TarvApp::set_title(TaskState& task, std::string title, Cx& cx) {
   if (threads::is_placeholder_title(title) || task.title == title) return;
   task.title = title;
   if (ThreadEntry* entry = work.listed(task.id)) entry->title = title;
-  cx.app().executor().in_background([id = task.id, folder = task.folder, title = std::move(title),
-                                     turns = std::max<std::size_t>(1, task.user_messages())] {
+  cx.app().executor().save([id = task.id, folder = task.folder, title = std::move(title),
+                            turns = std::max<std::size_t>(1, task.user_messages())] {
     (void)threads::write_index_entry(id, folder, title, static_cast<std::uint64_t>(clock::nowMs()), turns);
   });
 }

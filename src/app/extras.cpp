@@ -24,7 +24,8 @@ void TarvApp::export_task(Cx& cx) {
       project::project_display_name(worktrees::Registry::load().project_root_for(task->folder));
   const std::string home = native::homeFolder().value_or("");
   const std::string downloads = paths::join({home, "Downloads"});
-  const auto save = [&app = cx.app(), weak = cx.weak(), text = task_markdown(title, project, task->items)](
+  const auto save = [&app = cx.app(), weak = cx.weak(),
+                     text = task_markdown(title, project, task->folder, task->items)](
                         const std::optional<std::string>& path) {
     if (!path) return;
     weak.update(app, [&](TarvApp& self, Cx& cx) {

@@ -37,9 +37,12 @@ void TarvApp::archive_project(const std::string& folder, Cx& cx) {
   if (project == work.projects.end()) return;
   const std::vector<std::string> ids = archivable_tasks(*project);
   work.archived.insert(ids.begin(), ids.end());
-  cx.app().executor().in_background([ids] {
-    for (const std::string& id : ids) threads::set_archived(id, true);
-  });
+  run_in_background(
+      [ids]() -> Outcome<> {
+        for (const std::string& id : ids) TRY(threads::set_archived(id, true));
+        return {};
+      },
+      cx);
   cx.notify();
 }
 

@@ -64,7 +64,7 @@ void TarvApp::delete_task(const std::string& task_id, Cx& cx) {
   if (work.archived.empty()) sidebar.show_archived = false;
   run_in_background(
       [id]() -> Outcome<> {
-        threads::set_archived(id, false);
+        TRY(threads::set_archived(id, false));
         if (const auto saved = db::put_in_list("pinned_threads", id, false); !saved) return saved;
         return threads::delete_session(id);
       },
@@ -100,7 +100,7 @@ void TarvApp::toggle_archived(const std::string& id, Cx& cx) {
   window.open_menu = std::nullopt;
   const bool archive = work.archived.insert(id).second;
   if (!archive) work.archived.erase(id);
-  cx.app().executor().in_background([id, archive] { threads::set_archived(id, archive); });
+  run_in_background([id, archive] { return threads::set_archived(id, archive); }, cx);
   cx.notify();
 }
 
@@ -114,7 +114,7 @@ void TarvApp::toggle_pinned(const std::string& id, Cx& cx) {
 
 void TarvApp::run_in_background(std::function<Outcome<>()> job, Cx& cx) {
   ui::start_task(cx, [&app = cx.app(), weak = cx.weak(), job = std::move(job)]() -> ui::Task<> {
-    const Outcome<> done = co_await ui::run_in_background(app, job);
+    const Outcome<> done = co_await ui::save_in_background(app, job);
     if (!done) weak.update(app, [&](TarvApp& self, Cx& cx) { self.show_notice(done.error(), cx); });
   }).detach();
 }

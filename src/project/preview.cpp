@@ -88,6 +88,7 @@ LinkTarget resolve_link(std::string_view link, const std::string& folder) {
   }
   const std::string address = normalize_address(link);
   const std::string path = words::file_url_to_path(address);
+  if (path.empty() && address.starts_with("file:")) return {};  // of another machine
   if (!path.empty() && starts_program(path)) return {Kind::reveal, path};
   return {Kind::address, address};
 }

@@ -1,6 +1,7 @@
 #include "src/state/file_changes.h"
 
 #include "engine/base/text/text.h"
+#include "native/paths.h"
 #include "src/state/updates.h"
 
 namespace tarv::app {
@@ -37,14 +38,24 @@ std::shared_ptr<const std::vector<diff::DiffLine>> changed_lines(const ToolCallE
   return cache[key] = std::make_shared<const Lines>(std::move(out));
 }
 
-std::vector<FileChange> collect_file_changes(const std::vector<ChatItem>& items) {
+namespace {
+
+std::string below(const std::string& folder, const std::string& path) {
+  std::string whole = paths::resolve({folder, path});
+  return !folder.empty() && whole.starts_with(folder + "/") ? whole.substr(folder.size() + 1) : whole;
+}
+
+}  // namespace
+
+std::vector<FileChange> collect_file_changes(const std::vector<ChatItem>& items, const std::string& folder) {
   std::vector<FileChange> changes;
   for (const ChatItem& item : items) {
     const auto* call = std::get_if<ToolCallEntry>(&item);
     if (!call || !touches_files(*call)) continue;
     const bool named = !call->diffs.empty() && !call->diffs[0].path.empty();
-    const std::string path = named ? call->diffs[0].path : tool_call_subject(*call);
+    std::string path = named ? call->diffs[0].path : tool_call_subject(*call);
     if (path.empty()) continue;
+    path = below(folder, path);
     auto change = std::ranges::find(changes, path, &FileChange::path);
     if (change == changes.end()) change = changes.insert(changes.end(), FileChange{.path = path});
     const auto lines = changed_lines(*call);

@@ -18,7 +18,8 @@ struct FileChange {
 };
 
 // In the order in which the files were first touched.
-std::vector<FileChange> collect_file_changes(const std::vector<ChatItem>& items);
+// Paths within `folder` are told from there: calls name them one way or the other.
+std::vector<FileChange> collect_file_changes(const std::vector<ChatItem>& items, const std::string& folder);
 // Another one whenever collect_file_changes would answer something else.
 std::size_t file_changes_key(const std::vector<ChatItem>& items);
 

@@ -18,11 +18,11 @@ TEST(FileChanges, AddUpByFile) {
       call("edit", "failed", {{"a.c", "one\ntwo\n", "one\n2\n"}}),
       call("read", "completed", {}, R"({"path":"b.c"})"),
       call("edit", "in_progress", {}, R"({"path":"new.c","content":"a\nb\n"})"),
-      call("edit", "completed", {{"a.c", std::nullopt, "x\n"}}),
+      call("edit", "completed", {{"/work/a/a.c", std::nullopt, "x\n"}}),
       call("delete", "completed", {}, R"({"path":"old.c"})"),
       call("edit", "completed", {}),
   };
-  const auto changes = collect_file_changes(items);
+  const auto changes = collect_file_changes(items, "/work/a");
   ASSERT_EQ(changes.size(), 3u);
   EXPECT_EQ(changes[0].path, "a.c");
   EXPECT_EQ(changes[0].added, 2u);

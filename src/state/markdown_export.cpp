@@ -70,13 +70,13 @@ class Writer {
 
 }  // namespace
 
-std::string task_markdown(std::string_view title, const std::string& project,
+std::string task_markdown(std::string_view title, const std::string& project, const std::string& folder,
                           const std::vector<ChatItem>& items) {
   Writer out;
   out.section("# " + std::string(ui::trim_white_space(title)));
   if (!project.empty()) out.section("Project: " + project);
   for (const ChatItem& item : items) std::visit([&](const auto& each) { out.add(each); }, item);
-  const std::vector<FileChange> changes = collect_file_changes(items);
+  const std::vector<FileChange> changes = collect_file_changes(items, folder);
   if (!changes.empty()) out.section("## Files changed");
   for (const FileChange& change : changes) {
     out.line(code_span(change.path) + " (+" + std::to_string(change.added) + " -" +

@@ -5,7 +5,7 @@
 
 namespace tarv::app {
 
-std::string task_markdown(std::string_view title, const std::string& project,
+std::string task_markdown(std::string_view title, const std::string& project, const std::string& folder,
                           const std::vector<ChatItem>& items);
 // "Fix the login!" as "Fix-the-login.md"
 std::string export_file_name(std::string_view title);

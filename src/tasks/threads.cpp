@@ -176,8 +176,8 @@ Outcome<> delete_session(const std::string& id) {
   return {};
 }
 
-void set_archived(std::string_view id, bool archived) {
-  (void)db::put_in_list("archived_threads", id, archived);
+Outcome<> set_archived(std::string_view id, bool archived) {
+  return db::put_in_list("archived_threads", id, archived);
 }
 
 void remember_turn_seconds(std::string_view id, std::uint64_t turn, std::uint64_t seconds) {

@@ -34,7 +34,7 @@ Outcome<> write_index_entry(const std::string& id, const std::string& workspace,
 // For good, with everything that was said in it.
 Outcome<> delete_session(const std::string& id);
 
-void set_archived(std::string_view id, bool archived);
+Outcome<> set_archived(std::string_view id, bool archived);
 // How long a turn of a task took, by the turn's number.
 void remember_turn_seconds(std::string_view id, std::uint64_t turn, std::uint64_t seconds);
 std::map<std::size_t, std::uint64_t> turn_seconds(std::string_view id);

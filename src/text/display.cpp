@@ -78,7 +78,7 @@ std::string file_url_to_path(std::string_view url) {
   url.remove_prefix(7);
   if (url.starts_with("localhost/")) url.remove_prefix(9);
   if (!url.starts_with("/")) return {};
-  return url::percentDecode(url);
+  return url::percentDecode(url.substr(0, url.find_first_of("?#")));  // names have them as %3F and %23
 }
 
 MediaKind media_kind_of_path(std::string_view path) {

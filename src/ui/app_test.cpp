@@ -153,6 +153,20 @@ TEST(Executor, BackgroundWorkRunsBesideTheMainThread) {
   EXPECT_NE(there, std::this_thread::get_id());
 }
 
+TEST(Executor, WhatIsToBeSavedIsSavedInOrderBeforeTheEnd) {
+  std::string saved;
+  {
+    Executor executor([] { return 0.0; });
+    for (const char letter : std::string("abcdef")) {
+      executor.save([&saved, letter] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        saved += letter;
+      });
+    }
+  }
+  EXPECT_EQ(saved, "abcdef");
+}
+
 struct Toggles {
   bool on = false;
   WindowHandle second;

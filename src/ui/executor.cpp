@@ -12,6 +12,7 @@ Executor::~Executor() {
   for (std::jthread& thread : threads_) thread.request_stop();
   ready_.notify_all();
   threads_.clear();
+  if (saver_.joinable()) saver_.join();
 }
 
 void Executor::post(Work work) {
@@ -37,6 +38,28 @@ void Executor::in_background(Work work) {
     threads_.emplace_back([this](std::stop_token stop) { work_on(stop); });
   }
   ready_.notify_one();
+}
+
+void Executor::save(Work work) {
+  if (one_thread_) return post(std::move(work));
+  std::lock_guard lock(mutex_);
+  unsaved_.push_back(std::move(work));
+  if (std::exchange(saves_, true)) return;
+  if (saver_.joinable()) saver_.join();  // it has nothing more to do
+  saver_ = std::jthread([this] { save_all(); });
+}
+
+void Executor::save_all() {
+  std::unique_lock lock(mutex_);
+  while (!unsaved_.empty()) {
+    Work work = std::move(unsaved_.front());
+    unsaved_.erase(unsaved_.begin());
+    lock.unlock();
+    work();
+    work = nullptr;
+    lock.lock();
+  }
+  saves_ = false;
 }
 
 void Executor::work_on(std::stop_token stop) {

@@ -17,6 +17,9 @@ class Executor {
   void post(Work work);              // runs it on the main thread; from any thread
   void after(double ms, Work work);  // the same later; from the main thread only
   void in_background(Work work);
+  // For changes of what is stored: beside the main thread, one after another, and all before the program
+  // ends.
+  void save(Work work);
 
   // Runs what is due; true when there was anything.
   bool run_due();
@@ -31,6 +34,7 @@ class Executor {
     Work work;
   };
   void work_on(std::stop_token stop);
+  void save_all();
 
   std::function<double()> now_;
   Work wake_;
@@ -42,6 +46,9 @@ class Executor {
   std::vector<Work> background_;
   std::size_t idle_ = 0;
   std::vector<std::jthread> threads_;
+  std::vector<Work> unsaved_;
+  bool saves_ = false;
+  std::jthread saver_;
 };
 
 }  // namespace tarv::ui

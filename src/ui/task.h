@@ -133,16 +133,16 @@ inline WaitMs wait_ms(App& app, double ms) {
 template <class F>
 class RunInBackground {
  public:
-  RunInBackground(App& app, F f) : app_(app), f_(std::move(f)) {}
+  RunInBackground(App& app, F f, bool saves) : app_(app), f_(std::move(f)), saves_(saves) {}
   bool await_ready() const { return false; }
   void await_suspend(std::coroutine_handle<>) {
     result_ = std::make_shared<std::optional<Value>>();
     Executor& executor = app_.executor();
-    executor.in_background(
-        [&executor, f = std::move(f_), result = result_, run = TaskRun::current()]() mutable {
-          *result = f();
-          executor.post([run = std::move(run)] { run->resume(); });
-        });
+    auto work = [&executor, f = std::move(f_), result = result_, run = TaskRun::current()]() mutable {
+      *result = f();
+      executor.post([run = std::move(run)] { run->resume(); });
+    };
+    saves_ ? executor.save(std::move(work)) : executor.in_background(std::move(work));
   }
   auto await_resume() { return std::move(**result_); }
 
@@ -150,14 +150,20 @@ class RunInBackground {
   using Value = decltype(std::declval<F>()());
   App& app_;
   F f_;
+  const bool saves_;
   std::shared_ptr<std::optional<Value>> result_;
 };
 template <class F>
-auto run_in_background(App& app, F&& f) {
+auto run_in_background(App& app, F&& f, bool saves = false) {
   using Function = std::decay_t<F>;
   static_assert(std::is_lvalue_reference_v<F> || std::is_trivially_destructible_v<Function>,
                 "give the lambda a name first: g++ 12 destroys one within a co_await expression twice");
-  return RunInBackground<Function>(app, std::forward<F>(f));
+  return RunInBackground<Function>(app, std::forward<F>(f), saves);
+}
+// The same for changes of what is stored, see Executor::save.
+template <class F>
+auto save_in_background(App& app, F&& f) {
+  return run_in_background(app, std::forward<F>(f), true);
 }
 
 // Values handed from any thread to one task of the main thread. A copy is the same channel.

@@ -4,11 +4,12 @@
 
 #include "engine/agent/model/cache_warmer.h"
 #include "engine/agent/model/failure_class.h"
+#include "engine/agent/turn/steering.h"
 #include "engine/auth/credentials.h"
 #include "engine/base/system/clock.h"
 #include "engine/base/system/trace.h"
+#include "engine/base/text/display_text.h"
 #include "engine/base/text/text.h"
-#include "engine/agent/turn/steering.h"
 #include "engine/providers/failure.h"
 #include "engine/tools/call_titles.h"
 
@@ -47,6 +48,7 @@ Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
   while (true) {
     ModelCallRequest request = TRY(model::assembleRequest(turn_, tuning_));
     TRY(body_.encode(request));
+    heedLoadedContext();
     const Compactor::Next next = TRY(compactor_.check(request, body_));
     if (next == Compactor::Next::makeAgain) continue;
     if (next == Compactor::Next::tooLong) return tooLong();
@@ -70,6 +72,7 @@ Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
       ending = TRY(onReply(reply, end.heldBack, usable));
       if (usable) {
         status_.succeeded();
+        heedLoadedContext();
         unreadableCalls_ = 0;
         body_.accepted(reply.usage.input);
         turn_.record.turn.modelCalls.back().estimate = body_.estimate(reply.usage.input);
@@ -90,6 +93,24 @@ Result<ModelAnswer> ModelCaller::ask(RequestTuning tuning) {
           {.kind = AssistantOutput::Kind::restarted, .text = "\n\n↻ Restarted the answer\n\n"});
     }
   }
+}
+
+// A local server may remember less than the model could take.
+void ModelCaller::heedLoadedContext() {
+  constexpr std::uint32_t least = 16384;  // instructions, tools and some conversation
+  const std::string& model = turn_.options.model.model;
+  const auto loaded = turn_.options.provider->loadedContext(model);
+  if (!loaded) return;
+  if (*loaded >= least) {
+    turn_.capabilities.contextWindow = std::min(*loaded, turn_.capabilities.contextWindow.value_or(*loaded));
+    return;
+  }
+  turn_.host.view.notice(
+      fmt::format(
+          "The server runs {} with a context of {} tokens. That is less than an agent needs: it forgets "
+          "its instructions. Start it with more, for example OLLAMA_CONTEXT_LENGTH=32768 ollama serve",
+          text::sanitized(model), *loaded),
+      NoticeLevel::warning, true);
 }
 
 Result<> ModelCaller::compact() {

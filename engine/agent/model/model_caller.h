@@ -60,6 +60,7 @@ class ModelCaller {
   Result<bool> joinSteering();
   Result<> keepFailedTry(FailureClass failure);
   void closeBegunCalls(const CallEnd& end) const;
+  void heedLoadedContext();
   std::string wording(const ProviderFailure& failure) const;
 
   TurnState& turn_;

@@ -32,7 +32,7 @@ Outcome<> remember(const Role& role) {
 
 void choose(TarvApp& app, const Role& role, Cx& cx) {
   app.tell_setting(db::set_pref("profile_role", role.id), "", cx);
-  cx.app().executor().in_background([role] { (void)remember(role); });
+  cx.app().executor().save([role] { (void)remember(role); });
 }
 
 }  // namespace

@@ -16,11 +16,6 @@ using i18n::tr;
 
 namespace {
 
-std::string below(const std::string& path, const std::string& folder) {
-  if (folder.empty() || !path.starts_with(folder + "/")) return path;
-  return path.substr(folder.size() + 1);
-}
-
 std::vector<diff::DiffLine> patch_lines(std::string_view patch) {
   std::vector<diff::DiffLine> lines;
   while (!patch.empty()) {
@@ -37,8 +32,8 @@ std::vector<ReviewEntry> collect(const TarvApp& app, const app::TaskState* task)
   static const std::vector<ProjectChange> unknown;
   const std::vector<ProjectChange>& changes = app.project.folder == folder ? app.project.changes : unknown;
   if (task) {
-    for (app::FileChange& change : app::collect_file_changes(task->items)) {
-      ReviewEntry entry{.path = below(change.path, folder),
+    for (app::FileChange& change : app::collect_file_changes(task->items, folder)) {
+      ReviewEntry entry{.path = std::move(change.path),
                         .lines = std::move(change.lines),
                         .added = change.added,
                         .removed = change.removed,
