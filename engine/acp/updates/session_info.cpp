@@ -24,6 +24,14 @@ void keepTitle(AcpSession& session, std::chrono::milliseconds longest, const Can
     log::trace("titles", "event=title_not_kept session={} error={}", session.id(), errorName(kept.error()));
 }
 
+// Whether somebody chose the title of a session that goes on: it is not what the first prompt began with.
+bool isChosenTitle(const AcpSession& session, const sessions::SessionInfo& info) {
+  if (info.turns == 0 || !info.title || session.stored.history.empty()) return false;
+  const UserInput* first = inputOf(session.stored.history.front());
+  const auto byPrompt = first ? sessions::displayTitle(*first) : std::nullopt;
+  return !byPrompt || byPrompt->title != *info.title;
+}
+
 }  // namespace
 
 std::string titleModel(const AcpSession& session) {
@@ -56,8 +64,8 @@ void startTitle(PromptContext& context, std::string_view prompt, ModelCallObserv
   const sessions::SessionInfo info = session.store->info();
   const auto source = titles::sourceText(prompt);
   const bool greeting = env::flagDefaultOn("TARV_TRIVIAL_FAST_PATH") && turn::isBareGreeting(prompt);
-  if (session.titleAsked || info.turns > youngTurns || greeting || !source || !session.provider ||
-      env::get("TARV_LOCAL_TITLES"))
+  if (session.titleAsked || isChosenTitle(session, info) || info.turns > youngTurns || greeting || !source ||
+      !session.provider || env::get("TARV_LOCAL_TITLES"))
     return;
   std::string model = titleModel(session);
   if (model.empty()) return;
