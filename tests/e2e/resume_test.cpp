@@ -101,8 +101,10 @@ TEST(AskResume, ASessionKeepsItsImages) {
 }
 
 TEST(AskResume, NoTwoImagesShareANumber) {
-  ScriptedModel model({say("A dot."), call("vision", R"({"image_ids":[2],"focus":"all"})"),
-                       say(R"({"images":[{"image_id":2,"status":"ok","summary":"Wide"}]})"), say("Wide.")});
+  ScriptedModel model(
+      {say("A dot."), call("vision", R"({"image_ids":[2],"focus":"all"})"),
+       say(R"({"images":[{"image_id":2,"status":"ok","summary":"Wide","visible_text":[],"details":[]}]})"),
+       say("Wide.")});
   Tarv tarv;
   tarv.useModel(model, Wire::responses,
                 {{"model_defaults", json::Object{{"supports_vision", false}}}, {"vision_model", "eyes"}});
