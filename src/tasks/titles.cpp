@@ -97,15 +97,13 @@ std::string relative_time(std::uint64_t time) {
   const std::uint64_t then = to_milliseconds(time);
   if (then == 0) return {};
   const std::int64_t age = std::max<std::int64_t>(clock::nowMs() - static_cast<std::int64_t>(then), 0);
-  const auto in = [&](const char* text, std::int64_t unit) {
-    return i18n::tr_args(text, {{"n", std::to_string(age / unit)}});
-  };
+  const auto in = [&](std::int64_t unit) { return i18n::Argument{"n", std::to_string(age / unit)}; };
   if (age < minute) return tr("now");
-  if (age < hour) return in("{n}m", minute);
-  if (age < day) return in("{n}h", hour);
-  if (age < 30 * day) return in("{n}d", day);
-  if (age < 365 * day) return std::to_string(age / (30 * day)) + "mo";
-  return std::to_string(age / (365 * day)) + "y";
+  if (age < hour) return i18n::tr_args("{n}m", {in(minute)});
+  if (age < day) return i18n::tr_args("{n}h", {in(hour)});
+  if (age < 30 * day) return i18n::tr_args("{n}d", {in(day)});
+  if (age < 365 * day) return i18n::tr_args("{n}mo", {in(30 * day)});
+  return i18n::tr_args("{n}y", {in(365 * day)});
 }
 
 }  // namespace tarv::threads

@@ -1,4 +1,4 @@
-// window-pictures FOLDER: the application's window in the states that people see most, without a display.
+// window-pictures FOLDER [LANGUAGE]: the window in the states that people see most, without a display.
 #include <filesystem>
 
 #include "src/app/testing.h"
@@ -345,7 +345,8 @@ TEST_F(Pictures, Panel) {
 
 int main(int argc, char** argv) {
   testing::InitGoogleTest(&argc, argv);
-  if (argc != 2) return std::fputs("window-pictures FOLDER\n", stderr), 2;
+  if (argc < 2) return std::fputs("window-pictures FOLDER [LANGUAGE]\n", stderr), 2;
+  if (argc > 2) i18n::load_language(argv[2], TARV_ASSETS);
   out_folder = argv[1];
   assets = out_folder + "/assets";
   std::filesystem::create_directories(assets);
