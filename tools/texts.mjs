@@ -14,7 +14,7 @@ const functions = /\b(?:tr|tr_args|told|tell_setting|change_settings)\(/;
 // Here tables hold texts, too: every literal that reads like one is.
 const tables = ['src/views/', 'src/app/app.cpp', 'src/config/providers.h', 'src/project/git_actions.cpp',
   'src/project/suggestions.cpp', 'src/store/folio_content.cpp', 'src/ui/effort_slider.cpp', 'src/ui/theme.cpp',
-  'engine/acp/options/modes.cpp', 'engine/acp/options/slash_table.cpp'];
+  'engine/acp/options/modes.cpp', 'engine/acp/options/slash_table.cpp', 'engine/acp/serve/user_questions.cpp'];
 const readsLikeText = /^([A-Z][a-z]|[A-Z]+ \w|\{\w+\} |\d+ \w)/;
 const reasons = 'engine/base/error_text.cpp';  // "the disk is full"
 const noTables = ['src/views/composer/greeting.cpp', 'src/views/markdown/math.cpp'];  // greetings are English only

@@ -28,6 +28,12 @@ std::string file_of(std::string_view code, const std::string& assets) {
   return assets + "/locales/" + std::string(code) + ".json";
 }
 
+// Its direction would follow its first letter, which "Tarv" or a placeholder may bring.
+void mark_as_rtl(std::string& translation) {
+  constexpr std::string_view mark = "\u200F";
+  if (static_cast<unsigned char>(translation[0]) < 0x80) translation.insert(0, mark);
+}
+
 Table read_table(std::string_view code, const std::string& assets) {
   Table read;
   if (code == "en") return read;
@@ -38,6 +44,7 @@ Table read_table(std::string_view code, const std::string& assets) {
     std::string* translation = member.value.string();
     if (!translation) return {};
     if (names_product(member.key) && !names_product(*translation)) continue;
+    if (text::isOneOf(code, {"ar", "fa"}) && !translation->empty()) mark_as_rtl(*translation);
     read[std::move(member.key)] = std::move(*translation);
   }
   return read;

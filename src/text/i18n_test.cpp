@@ -17,6 +17,9 @@ TEST(I18n, TranslatesWhatTheLanguageHas) {
   for (const Language& language : offered_languages(assets.path()))
     offered += std::string(language.code) + " ";
   EXPECT_EQ(offered, "en fr de ");
+  assets.write("locales/ar.json", R"({"Tarv has a question": "Tarv لديه سؤال"})");
+  load_language("ar", assets.path());
+  EXPECT_EQ(tr("Tarv has a question"), "\u200FTarv لديه سؤال") << "reads from the right";
   load_language("de", assets.path());
   EXPECT_EQ(tr("Open"), "Öffnen");
   EXPECT_EQ(tr("open"), "open");

@@ -1,4 +1,5 @@
 // The leaves: texts, icons, pictures and what is drawn by hand; and the elements that wrap others.
+#include "src/ui/cut_text.h"
 #include "src/ui/node.h"
 #include "src/ui/painter.h"
 #include "src/ui/window.h"
@@ -94,10 +95,15 @@ class TextContent : public Content {
 
  private:
   float indent(const ShapedLine& line, float width) const {
+    if (style_.align == TextAlign::left) {
+      if (!line.is_rtl) return 0;
+      // Its lines begin below each other, but the text stands beside its icon.
+      width = std::ranges::max(shown_, {}, [](const Line& each) { return each->width; })->width;
+    }
     const float free = std::max(0.0F, width - line.width);
-    return style_.align == TextAlign::center                 ? std::floor(free / 2)
-           : style_.align == TextAlign::right || line.is_rtl ? free
-                                                             : 0;
+    return style_.align == TextAlign::center                    ? std::floor(free / 2)
+           : style_.align == TextAlign::reading && !line.is_rtl ? 0
+                                                                : free;
   }
 
   std::span<const Line> lines_for(float width, Window& window) {
@@ -106,25 +112,11 @@ class TextContent : public Content {
     width_ = width;
     TextSystem& system = window.app().text();
     if (style_.wrap == TextWrap::ellipsis) {
-      lines_ = {cut(width, system)};
+      lines_ = {cut_text(*full_, text_, style_.font, runs_, width, system)};
     } else {
       lines_ = system.shape_text(text_, style_.font, runs_, width);
     }
     return shown_ = lines_;
-  }
-
-  // The longest start of the text that leaves room for "…".
-  Line cut(float width, TextSystem& system) const {
-    const Line dots = system.shape_line("…", style_.font);
-    const float room = width - dots->width;
-    std::size_t end = 0;
-    const bool leftward = full_->stops.size() > 1 && full_->stops.front().x > full_->stops.back().x;
-    for (const Stop& stop : full_->stops) {
-      if ((leftward ? full_->width - stop.x : stop.x) > room) break;
-      end = stop.offset;
-    }
-    while (end > 0 && text_[end - 1] == ' ') end--;
-    return system.shape_line(text_.substr(0, end) + "…", style_.font, runs_);
   }
 
   std::string text_;

@@ -57,7 +57,8 @@ enum class Cursor : std::uint8_t {
 
 // The families by role; the text system knows their names.
 enum class Family : std::uint8_t { sans, mono, script, serif, geometric, system };
-enum class TextAlign : std::uint8_t { left, center, right };
+// `reading`: to the side where its lines begin.
+enum class TextAlign : std::uint8_t { left, center, right, reading };
 enum class TextWrap : std::uint8_t { wrap, none, ellipsis };
 
 struct Font {

@@ -1,4 +1,5 @@
 // How a text input is drawn, and how input methods reach it.
+#include "src/ui/cut_text.h"
 #include "src/ui/node.h"
 #include "src/ui/painter.h"
 #include "src/ui/text_input.h"
@@ -217,8 +218,11 @@ class TextInputContent : public Content {
     std::string text = self.placeholder_;
     if (self.options_.translate_placeholder) text = translated(window.app(), text);
     text = text.substr(0, text.find('\n'));
-    painter.text(window.app().text().shape_line(text, style_.font), {bounds.x + placeholder_inset, bounds.y},
-                 row_height, theme.text_4);
+    TextSystem& system = window.app().text();
+    const float room = bounds.width - placeholder_inset;
+    Line line = system.shape_line(text, style_.font);
+    if (line->width > room) line = cut_text(*line, text, style_.font, {}, room, system);
+    painter.text(line, {bounds.x + placeholder_inset, bounds.y}, row_height, theme.text_4);
   }
 
   static void draw_row(const TextInput& self, std::size_t index, Rect bounds, Painter& painter,

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "src/ui/cut_text.h"
 #include "src/ui/painter.h"
 #include "src/ui/qt/test_session.h"
 
@@ -45,6 +46,15 @@ TEST_F(QtTextTest, LinesOfAnyScriptHoldAllOfTheirText) {
     }
     EXPECT_EQ(end, std::strlen(text)) << text;
   }
+}
+
+TEST_F(QtTextTest, TheDotsOfACutTextAreWhole) {
+  const std::string_view text = "a_file_with_a_long_name.cpp";
+  const Line full = system->shape_line(text, font);
+  const TextRun whole{.length = text.size(), .strikethrough = true};
+  const Line plain = cut_text(*full, text, font, {}, 80, *system);
+  EXPECT_LE(plain->width, 80);
+  EXPECT_EQ(cut_text(*full, text, font, {&whole, 1}, 80, *system)->width, plain->width);
 }
 
 TEST_F(QtTextTest, PlacesFollowTheReadingDirection) {

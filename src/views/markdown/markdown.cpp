@@ -102,6 +102,7 @@ class Renderer {
       runs.push_back(run(span, look));
     }
     Box out;
+    out.text_align(TextAlign::reading);
     out.font_size(look.size).line_height(look.line_height).font_weight(look.weight);
     if (ranges.empty()) return out.child(StyledText(std::move(all), std::move(runs)));
     const Id id("md", std::hash<std::string>()(all));

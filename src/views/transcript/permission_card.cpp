@@ -118,7 +118,7 @@ Element permission_card(const TarvApp& app, const PermissionRequest& request, Cx
   for (std::size_t i = 0; i < request.options.size(); i++) {
     const PermissionOption& option = request.options[i];
     options.child(
-        button(Id("perm-" + option.id), option.name, i == 0, cx).on_click(answer(request, option, cx)));
+        button(Id("perm-" + option.id), tr(option.name), i == 0, cx).on_click(answer(request, option, cx)));
   }
   return Box("permission")
       .gap(10)
