@@ -91,12 +91,15 @@ if (command === 'update') {
   for (const file of readdirSync(locales)) {
     const before = read(file);
     const now = Object.fromEntries(texts.map((text) => [text, before[text] ?? text]));
-    writeFileSync(locales + file, JSON.stringify(now, null, 1) + '\n');
+    writeFileSync(locales + file, JSON.stringify(now, null, 1).replace(/^ /gm, '') + '\n');
   }
 } else if (command === 'check') {
-  const found = readdirSync(locales).flatMap((file) => faults(read(file), texts).map((fault) => `${file} ${fault}`));
-  if (found.length > 0) {
-    console.error(found.join('\n'));
+  const found = {};  // the languages of each fault
+  for (const file of readdirSync(locales)) {
+    for (const fault of faults(read(file), texts)) (found[fault] ??= []).push(file);
+  }
+  if (Object.keys(found).length > 0) {
+    for (const [fault, files] of Object.entries(found)) console.error(`${files.join(' ')} ${fault}`);
     console.error('\n`tools/texts.mjs update` adds and removes texts in all languages; then translate the new ones.');
     process.exit(1);
   }
