@@ -163,7 +163,7 @@ Element chip(const TarvApp& app, const ConfigOption& model, Cx& cx) {
   if (const ConfigOption* effort = effort_of(app, model)) {
     const ConfigChoice* level = effort->choice(effort->current_value);
     out.child(
-        Box("chip-effort").fixed().color(theme.text_4).child(level ? level->name : effort->current_value));
+        Box("chip-effort").fixed().color(theme.text_4).child(level ? tr(level->name) : effort->current_value));
   }
   return out.child(icon("chevron-down", 11, theme.text_5));
 }
