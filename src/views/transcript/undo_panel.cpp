@@ -53,7 +53,7 @@ Element file_row(const CheckpointFile& file, const Theme& theme) {
   return Box()
       .row()
       .gap(8)
-      .child(Box().fixed().width(52).color(theme.text_4).child(tr(label)))
+      .child(Box().fixed().min_width(52).color(theme.text_4).child(Text(tr(label)).no_wrap()))
       .child(Box().min_width(0).one_line().font_family(Family::mono).font_size(12).child(file.path));
 }
 
