@@ -150,6 +150,8 @@ Result<Conversion> TreeConversion::run(const std::string& id, std::string& reaso
   bool subagentsLost = false;
   tree_ = TRY(holdWithSubagents(previous_, id, options_.lockWaitMs, subagentsLost));
   if (subagentsLost) lost_.push_back({id, "its subagents", LeftOutCause::unreadable});
+  for (const std::string& child : tree_.unreadable)
+    lost_.push_back({child, "the conversation", LeftOutCause::unreadable});
   if (isStored(*store_, id)) return Conversion();  // by another tarv, while this one waited
   emptyTrash(previous_);
   const auto converted = [&]() -> Result<> {

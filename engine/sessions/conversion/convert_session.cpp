@@ -17,11 +17,11 @@
 namespace tarv::sessions {
 namespace {
 
-// The records that are converted, and what serves only a running tarv. All else is carried over as files.
+// The records that are converted, and what serves only a running tarv. All else is carried over as files, and
+// so are the first two where they say more than the conversation.
 constexpr std::string_view ownRecords[] = {
-    "session.json", "events.jsonl", "permissions.json",  "recovery.json", "authority.json",
-    "display.json", "session.lock", "history-cache.bin", "owner.live",    "recovery.asked",
-    "commit.lock",  "subagent",     "terminal"};
+    "session.json", "events.jsonl",      "permissions.json", "authority.json", "display.json", "session.lock",
+    "owner.live",   "history-cache.bin", "recovery.asked",   "commit.lock",    "subagent",     "terminal"};
 
 std::uint64_t timeOf(std::int64_t timeMs) {
   return static_cast<std::uint64_t>(std::max<std::int64_t>(timeMs, 0));
@@ -111,7 +111,8 @@ Result<StagedSession> Staging::write(Session& session, PreviousSession previous)
   for (const UnavailableFile& file : previous.unavailable)
     leaveOut(file.file, file.missing ? LeftOutCause::unavailable : LeftOutCause::unreadable);
   TRY(copyTerminal(session));
-  const std::size_t files = TRY(carrySideFiles(session, held_.folder, ownRecords, leftOut_));
+  const auto passOver = std::span(ownRecords).subspan(previous.olderForm ? 2 : 0);
+  const std::size_t files = TRY(carrySideFiles(session, held_.folder, passOver, leftOut_));
   std::set<std::string> named;
   std::erase_if(leftOut_, [&](const LeftOutFile& file) { return !named.insert(file.file).second; });
   if (auto identities = readToolIdentities(held_.folder))

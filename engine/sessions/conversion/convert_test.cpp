@@ -223,6 +223,36 @@ TEST_F(ConversionTest, ADamagedSubagentStaysBehind) {
   EXPECT_EQ(keptReason("s1"), "tarv converted it already without subagent c2, so this folder keeps it");
 }
 
+TEST_F(ConversionTest, ASubagentThatCannotBeOpenedStaysBehind) {
+  folder("s1").turn("Why?", "So.").child("c1").save();
+  std::filesystem::create_symlink("/", home_ + "/.tarv/sessions/c1");
+  const auto converted = convert();
+  ASSERT_TRUE(converted) << errorName(converted.error()) << reason_;
+  ASSERT_EQ(converted->leftOut.size(), 1u);
+  EXPECT_EQ(converted->leftOut[0].session, "c1");
+  EXPECT_EQ(keptReason("s1"), "tarv converted it already without subagent c1, so this folder keeps it");
+
+  folder("s2").turn("More", "Yes.").file("subagent", "no folder").save();
+  ASSERT_TRUE(convert("s2")) << reason_;
+  EXPECT_THAT(prompts("s2"), ElementsAre("More"));
+  EXPECT_TRUE(isThere("s2"));
+}
+
+// Its files may say more of the conversation than the new store has.
+TEST_F(ConversionTest, KeepsTheRecordsOfAnOlderForm) {
+  const std::string document =
+      R"({"schema_version":1,"id":"s1","created_at_ms":5,"updated_at_ms":6,"conversation_language":"en",)"
+      R"("history":[{"kind":"assistant","user":{"text":"Why?","images":[]},"assistant":"So.","execution":{)"
+      R"("schema_version":3,"files":[],"tool_steps":[{"assistant":"I run it.","tool_results":[],)"
+      R"("tool_calls":[{"id":"c1","name":"shell","arguments_json":"{}"}]}]}}]})";
+  folder("s1").file("session.json", document);
+  ASSERT_TRUE(convert()) << reason_;
+  EXPECT_FALSE(std::filesystem::exists(home_ + "/.tarv/sessions/s1"));
+  EXPECT_EQ(Session::open(store_, "s1", {}).value()->readSaved("session.json"), document);
+  const std::vector<ConversationFrame> history = reopened("s1");
+  EXPECT_EQ(recordOf(history.at(0))->steps.at(0).assistant, "I run it.");
+}
+
 TEST_F(ConversionTest, RefusesWhatItCannotRead) {
   folder("s1").turn("Why?", "So.").rawLine("{}\n").turn("More", "Yes.").save();
   EXPECT_EQ(convert().error(), Error::InvalidSessionFormat);

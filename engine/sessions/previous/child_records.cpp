@@ -119,9 +119,12 @@ Result<PreviousChildren> readPreviousChildren(const fs::Folder& session, const s
     reason = "subagent/" + std::move(why);
     return fail(Error::InvalidSessionFormat);
   };
-  const auto folder =
-      TRY(fs::ifExists(fs::open(session, "subagent", {.folder = true, .followLinks = false})));
-  if (!folder) return PreviousChildren();
+  const auto folder = fs::open(session, "subagent", {.folder = true, .followLinks = false});
+  if (!folder && folder.error() == Error::FileNotFound) return PreviousChildren();
+  if (!folder) {
+    reason = fmt::format("subagent can't be opened ({})", errorName(folder.error()));
+    return fail(Error::InvalidSessionFormat);
+  }
 
   const auto records =
       fs::readFile(*folder, "children.json", {.limit = largestRecords, .followLinks = false});

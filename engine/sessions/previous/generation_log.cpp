@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "engine/base/digest/base64.h"
 #include "engine/base/digest/digest.h"
 #include "engine/base/json/json.h"
@@ -94,8 +96,8 @@ Result<> GenerationLog::replaceSession(const RawFields& payload) {
   const std::optional<std::string> document = std::exchange(replacement_, std::nullopt);
   if (!document || digest::sha256Hex(*document) != TRY(payload.requiredText("sha256")))
     return fail(Error::InvalidReplacement);
-  running_.reset();
-  return readSessionDocument(*document, session_);
+  running_ = TRY(readSessionDocument(*document, session_));
+  return {};
 }
 
 Result<> GenerationLog::take(const Event& event) {
@@ -150,26 +152,34 @@ Result<std::uint64_t> committedLength(const fs::Folder& folder, const std::strin
 
 }  // namespace
 
-Result<> readGenerationLog(const fs::Folder& folder, PreviousSession& session) {
+Result<> readGenerationLog(const fs::Folder& folder, PreviousSession& session, bool recover) {
   const fs::File file = TRY(fs::openRegularFile(folder, "events.jsonl"));
   EventLines first(file);
   const std::optional<std::string_view> head = TRY(first.next());
   if (!head) return fail(Error::InvalidSessionFormat);
   const std::string generation = TRY(parseEvent(*head)).generation;
-  const std::uint64_t end = TRY(committedLength(folder, session.id, generation));
-  if (end > TRY(fs::fileLength(file))) return fail(Error::InvalidSessionFormat);
+  const std::uint64_t length = TRY(fs::fileLength(file));
+  const auto end = committedLength(folder, session.id, generation);
+  if (!end && !recover) return fail(end.error());
+  if (end && *end > length && !recover) return fail(Error::InvalidSessionFormat);
 
-  EventLines lines(file, end);
+  EventLines lines(file, std::min(end.value_or(length), length));
   GenerationLog log(session);
   for (std::uint64_t seq = 1;; ++seq) {
     std::optional<std::string_view> line = TRY(lines.next());
     if (!line) return log.finish();
     std::string repaired;
     if (!utf8::isValid(*line)) line = repaired = utf8::repaired(*line);
-    const Event event = TRY(parseEvent(*line));
-    if (event.seq != seq) return fail(Error::NonContiguousSequence);
-    if (event.generation != generation) return fail(Error::GenerationChanged);
-    TRY(log.take(event));
+    const auto taken = [&]() -> Result<> {
+      const Event event = TRY(parseEvent(*line));
+      if (event.seq != seq) return fail(Error::NonContiguousSequence);
+      if (event.generation != generation) return fail(Error::GenerationChanged);
+      return log.take(event);
+    }();
+    if (taken) continue;
+    if (!recover) return fail(taken.error());
+    session.damage = fmt::format("events.jsonl line {} makes no sense ({})", seq, errorName(taken.error()));
+    return log.finish();
   }
 }
 

@@ -7,7 +7,8 @@
 namespace tarv::sessions {
 
 // Up to where the last whole write of the session ended. Errors of files; InvalidSessionFormat and others
-// when the log makes no sense.
-Result<> readGenerationLog(const fs::Folder& folder, PreviousSession& session);
+// when the log makes no sense: with `recover` it ends before the first such line, and nobody needs to have
+// noted where it ended.
+Result<> readGenerationLog(const fs::Folder& folder, PreviousSession& session, bool recover);
 
 }  // namespace tarv::sessions

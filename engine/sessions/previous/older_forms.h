@@ -6,7 +6,7 @@
 namespace tarv::sessions {
 
 // Either a log that authority.json vouches for, or everything in session.json. UnsupportedSessionSchema,
-// InvalidSessionFormat ..., file errors.
-Result<> readOlderForm(const fs::Folder& folder, PreviousSession& session);
+// InvalidSessionFormat ..., file errors. With `recover` the conversation ends before what makes no sense.
+Result<> readOlderForm(const fs::Folder& folder, PreviousSession& session, bool recover);
 
 }  // namespace tarv::sessions

@@ -13,9 +13,9 @@ using testing::ElementsAre;
 
 class OlderFormsTest : public testing::Test {
  protected:
-  Result<PreviousSession> open() {
+  Result<PreviousSession> open(PreviousOpening opening = PreviousOpening::whole) {
     reason_.clear();
-    return openPreviousSession(previous_, "s1", reason_);
+    return openPreviousSession(previous_, "s1", reason_, opening);
   }
   static std::vector<std::string> story(const PreviousSession& session) {
     std::vector<std::string> story;
@@ -94,6 +94,8 @@ constexpr std::string_view background =
         "execution":{"tool_steps":[],"files":[],"steering":["hurry"],"schema_version":2}})";
 constexpr std::string_view summary =
     R"({"kind":"compacted_summary","summary":"All so far","removed_turn_count":3,"compaction_count":1})";
+constexpr std::string_view checkpoint =
+    R"({"version":2,"user":{"text":"four","images":[]},"assistant_source":"I beg","execution":null})";
 
 TEST_F(OlderFormsTest, ReadsALogOfWholeTurns) {
   event("session_started", std::string(started));
@@ -103,9 +105,7 @@ TEST_F(OlderFormsTest, ReadsALogOfWholeTurns) {
   commitTurn(interrupted);
   commitTurn(background);
   commitTurn(summary);
-  event(
-      "recovery_checkpoint_set",
-      R"({"checkpoint":{"version":2,"user":{"text":"four","images":[]},"assistant_source":"I beg","execution":null}})");
+  event("recovery_checkpoint_set", fmt::format(R"({{"checkpoint":{}}})", checkpoint));
   saveLog();
   const auto session = open();
   ASSERT_TRUE(session) << reason_;
@@ -140,16 +140,21 @@ TEST_F(OlderFormsTest, ReadsALogOfWholeTurns) {
 TEST_F(OlderFormsTest, ReadsALogThatWroteTheSessionAnew) {
   event("session_started", std::string(started));
   commitTurn(answered);
+  commitTurn(interrupted);
   replaceState(fmt::format(
       R"({{"id":"s1","origin_workspace_root":"/a","workspace_root":"/c","created_at_ms":5,"updated_at_ms":6,
           "conversation_language":"en","preferences":{{"model":"n","effort":"auto","fast_mode":false}},
-          "history":[{},{}],"total_input_tokens":1,"total_output_tokens":1}})",
-      summary, interrupted));
+          "history":[{},{}],"total_input_tokens":1,"total_output_tokens":1,"recovery_checkpoint":{}}})",
+      summary, interrupted, checkpoint));
+  saveLog();
+  auto session = open();
+  ASSERT_TRUE(session) << reason_;
+  EXPECT_THAT(story(*session), ElementsAre("one", "All so far (1)", "two", "four"));
   commitTurn(background);
   saveLog();
-  const auto session = open();
+  session = open();
   ASSERT_TRUE(session) << reason_;
-  EXPECT_THAT(story(*session), ElementsAre("two", "All so far (0)", "three"));
+  EXPECT_THAT(story(*session), ElementsAre("one", "All so far (1)", "two", "three"));
   EXPECT_EQ(session->workspace, "/c");
   EXPECT_EQ(session->binding->model.model, "n");
 
@@ -183,9 +188,87 @@ TEST_F(OlderFormsTest, ReadsAWholeSessionInOneDocument) {
                         summary));
   EXPECT_EQ(std::get<AnsweredTurn>(open()->entries.at(0).frame).assistant, "All so far");
 
+  // The only copy of what the user said before.
+  old_.file("session.json",
+            fmt::format(
+                R"({{"schema_version":2,"id":"s1","created_at_ms":5,"updated_at_ms":6,)"
+                R"("conversation_language":"en","recovery_checkpoint":{},"history":[{},{}]}})",
+                checkpoint,
+                R"({"kind":"compacted_summary","summary":"Sum","removed_turn_count":2,"compaction_count":1,)"
+                R"("root_user_messages":["Why?","And now?"],"root_user_messages_complete":true})",
+                interrupted));
+  EXPECT_THAT(story(*open()), ElementsAre("Why?", "And now?", "Sum (2)", "two", "four"));
+
   old_.file("session.json", R"({"schema_version":9,)" + document);
   EXPECT_FALSE(open());
   EXPECT_EQ(reason_, "session.json can't be read in any format this tarv knows (UnsupportedSessionSchema)");
+}
+
+TEST_F(OlderFormsTest, GivesEachCallItsResult) {
+  const auto call = [](std::string_view id) {
+    return fmt::format(R"({{"id":"{}","name":"shell","arguments_json":"{{}}"}})", id);
+  };
+  const auto result = [](std::string_view id, std::string_view output) {
+    return fmt::format(R"({{"tool_call_id":"{}","tool_name":"shell","status":"success","output":"{}",)"
+                       R"("output_bytes":1,"stored_output_bytes":1}})",
+                       id, output);
+  };
+  const std::string steps =
+      fmt::format(R"("execution":{{"schema_version":3,"files":[],"tool_steps":[{{"assistant":"I try.",)"
+                  R"("tool_calls":[{},{},{}],"tool_results":[{},{},{}]}}]}})",
+                  call("a"), call("a"), call("b"), result("x", "x"), result("a", "1"), result("a", "2"));
+  event("session_started", std::string(started));
+  commitTurn(R"({"kind":"assistant","user":{"text":"one","images":[]},"assistant":"1",)" + steps + "}");
+  commitTurn(R"({"kind":"interrupted","user":{"text":"two","images":[]},"assistant":null,)"
+             R"("completed_tool_names":[],"tool_call":)" +
+             call("b") + "," + steps + "}");
+  saveLog();
+  const auto session = open();
+  ASSERT_TRUE(session) << reason_;
+  const auto outputs = [&](std::size_t entry) {
+    const ModelStep& step = recordOf(session->entries[entry].frame)->steps.at(0);
+    std::vector<std::string> texts;
+    for (std::size_t i = 0; i < step.calls.size(); ++i) {
+      EXPECT_EQ(step.calls[i].id, step.results.at(i).callId);
+      texts.push_back(step.calls[i].id + " " + step.results[i].output.substr(0, 1));
+    }
+    return texts;
+  };
+  EXPECT_THAT(outputs(0), ElementsAre("a 1", "a-again 2", testing::StartsWith("b ")));
+  EXPECT_THAT(outputs(1), ElementsAre("a 1", "a-again 2"));  // the other is the one that was cut off
+}
+
+TEST_F(OlderFormsTest, ReadsPastedImages) {
+  const std::string png = "\x89PNG\r\n\x1a\nrest";
+  event("session_started", std::string(started));
+  commitTurn(fmt::format(
+      R"({{"kind":"assistant","assistant":"1","execution":null,"user":{{"text":"look","images":[{{"id":1,)"
+      R"("path":"a.png","media_type":"image/png","snapshot_sha256":"{}",)"
+      R"("inline_data":{{"encoding":"base64","data":"{}"}}}}]}}}})",
+      digest::sha256Hex(png), base64::encode(png)));
+  saveLog();
+  const auto session = open();
+  ASSERT_TRUE(session) << reason_;
+  EXPECT_EQ(inputOf(session->entries[0].frame)->images.at(0).data, png);
+}
+
+TEST_F(OlderFormsTest, RecoversWhatComesBeforeTheDamage) {
+  event("session_started", std::string(started));
+  commitTurn(answered);
+  event("history_turn_committed", "{}");
+  commitTurn(interrupted);
+  saveLog();
+  EXPECT_FALSE(open());
+  auto session = open(PreviousOpening::recover);
+  ASSERT_TRUE(session) << reason_;
+  EXPECT_THAT(story(*session), ElementsAre("one"));
+  EXPECT_EQ(session->damage, "events.jsonl line 3 makes no sense (BadBody)");
+
+  std::filesystem::remove(old_.path() + fmt::format("/commit.{:032}.json", 7));
+  EXPECT_FALSE(open());
+  session = open(PreviousOpening::recover);
+  ASSERT_TRUE(session) << reason_;
+  EXPECT_THAT(story(*session), ElementsAre("one"));
 }
 
 }  // namespace

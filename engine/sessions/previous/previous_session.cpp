@@ -12,12 +12,27 @@
 #include "engine/sessions/previous/metadata.h"
 #include "engine/sessions/previous/older_forms.h"
 #include "engine/sessions/previous/session_document.h"
+#include "engine/sessions/previous/turn_records.h"
 #include "engine/sessions/stored_values.h"
 
 namespace tarv::sessions {
 namespace {
 
 constexpr std::size_t mostMetadata = 65'537;
+
+// The answer that was being written stands in no event, but with the request that was to be sent again.
+void addHalfAnswer(const fs::Folder& folder, std::vector<PreviousEntry>& entries) {
+  constexpr std::size_t largest = 67'108'993;
+  auto* open = entries.empty() ? nullptr : std::get_if<InterruptedTurn>(&entries.back().frame);
+  if (!open || !open->stopped || open->assistant || open->call) return;
+  const auto text = fs::readFile(folder, "recovery.json", {.limit = largest, .followLinks = false});
+  RawFields record;
+  if (!text || !record.splitObject(*text)) return;
+  auto request = readCheckpoint(record.rawValue("checkpoint").value_or(*text));
+  if (request && request->user.text == open->user.text &&
+      request->turn.steps.size() == open->turn.steps.size())
+    open->assistant = std::move(request->assistant);
+}
 
 // What lies beside session.json.
 Result<> readConversation(const fs::Folder& folder, PreviousSession& session, PreviousOpening opening,
@@ -46,6 +61,7 @@ Result<> readConversation(const fs::Folder& folder, PreviousSession& session, Pr
     return fail(entries.error());
   }
   session.entries = std::move(*entries);
+  addHalfAnswer(folder, session.entries);
   return {};
 }
 
@@ -95,7 +111,7 @@ Result<PreviousSession> openPreviousSession(const fs::Folder& previous, const st
   if (isPreviousMetadata(*metadata)) {
     if (std::string why; !readPreviousMetadata(*metadata, session, why)) return refuse("session.json " + why);
     TRY(readConversation(*folder, session, opening, reason));
-  } else if (auto read = readOlderForm(*folder, session); !read) {
+  } else if (auto read = readOlderForm(*folder, session, opening == PreviousOpening::recover); !read) {
     const Error error = read.error() == Error::BadBody ? Error::InvalidSessionFormat : read.error();
     return refuse(
         fmt::format("session.json can't be read in any format this tarv knows ({})", errorName(error)));
@@ -121,8 +137,11 @@ Result<std::string> fingerprintPrevious(const fs::Folder& session) {
   digest::Sha256 sum;
   std::string block(65'536, '\0');
   for (const std::string& name : names) {
-    const std::optional<fs::File> file = TRY(fs::ifExists(fs::openRegularFile(session, name)));
-    if (!file) continue;
+    const auto file = fs::openRegularFile(session, name);
+    const bool isBelow =
+        name.contains('/');  // what can't be read there is left behind, with the whole folder
+    if (!file && (isBelow || file.error() == Error::FileNotFound)) continue;
+    if (!file) return fail(file.error());
     sum.update(name).update(std::string_view("\0", 1));
     std::uint64_t size = 0;
     while (const std::size_t read = TRY(fs::readAllAt(*file, block, size))) {

@@ -35,6 +35,7 @@ struct PreviousSession {
   std::int64_t createdMs = 0;
   std::int64_t updatedMs = 0;
   bool child = false;                     // a subagent's
+  bool olderForm = false;                 // its files may say more of the conversation than `entries`
   std::optional<SessionBinding> binding;  // none in very old sessions
   std::string language;
   std::optional<std::string> title;

@@ -57,6 +57,19 @@ TEST_F(PreviousSessionTest, BecomesTheRecordsOfToday) {
   EXPECT_EQ(turn.turn.steps[0].results[0].output, "1 test failed");
 }
 
+TEST_F(PreviousSessionTest, HasTheAnswerThatWasBeingWritten) {
+  old_.turn("one", "1").user("two").save();
+  const auto answer = [&](std::string_view prompt) {
+    old_.file("recovery.json",
+              fmt::format(R"({{"version":2,"user":{{"text":"{}","images":[]}},"assistant_source":"I beg",)"
+                          R"("execution":null}})",
+                          prompt));
+    return std::get<InterruptedTurn>(open()->entries.at(1).frame).assistant;
+  };
+  EXPECT_EQ(answer("two"), "I beg");
+  EXPECT_EQ(answer("one"), std::nullopt);  // out of date
+}
+
 // A crash leaves half a line and a turn without an end, and its notes about the running call are out of date.
 TEST_F(PreviousSessionTest, KeepsTheTurnThatACrashCutOff) {
   old_.turn("one", "1").user("two").assistant("I try.").call("c1", "make").rawLine(R"({"schema_vers)").save();

@@ -42,9 +42,15 @@ Result<PreviousTree> holdPreviousTree(const fs::Folder& previous, const std::str
     const auto isHeld = [&](const HeldPrevious& session) { return session.id == child; };
     if (std::ranges::any_of(tree.sessions, isHeld)) continue;
     const std::int64_t left = std::max<std::int64_t>(deadline - clock::monotonicMs(), 0);
-    std::optional<HeldPrevious> held = TRY(holdPrevious(previous, child, left));
-    if (held)
-      tree.sessions.push_back(std::move(*held));
+    auto held = holdPrevious(previous, child, left);
+    const bool isUnreadable =
+        !held && (held.error() == Error::AccessDenied || held.error() == Error::SessionPathUnsafe ||
+                  held.error() == Error::DurablePathUnsafe);
+    if (!held && !isUnreadable) return fail(held.error());
+    if (isUnreadable)
+      tree.unreadable.push_back(child);
+    else if (*held)
+      tree.sessions.push_back(std::move(**held));
     else
       tree.missing.push_back(child);
   }

@@ -19,9 +19,10 @@ Result<std::optional<HeldPrevious>> holdPrevious(const fs::Folder& previous, con
                                                  std::int64_t waitMs);
 
 struct PreviousTree {
-  std::vector<HeldPrevious> sessions;  // its own first, then those of its subagents
-  std::vector<std::string> missing;    // subagents whose folders are gone
-  SessionTree records;                 // what the session knows of its subagents; not of all, perhaps
+  std::vector<HeldPrevious> sessions;   // its own first, then those of its subagents
+  std::vector<std::string> missing;     // subagents whose folders are gone
+  std::vector<std::string> unreadable;  // or can't be opened: links, or another user's
+  SessionTree records;                  // what the session knows of its subagents; not of all, perhaps
 };
 
 // Only its direct subagents. SessionNotFound, SessionBusy after `waitMs`, InvalidSessionFormat with the

@@ -32,6 +32,27 @@ std::vector<Named> namedImages(std::string_view text) {
   return found;
 }
 
+// A document that begins with a summary lacks the turns that it replaced. Those which the session has stay,
+// up to the first that the document has, too. Else there may be what the user said in them.
+std::vector<PreviousEntry> replacedTurns(std::vector<PreviousEntry> earlier,
+                                         std::span<const ConversationFrame> frames,
+                                         std::vector<std::string> prompts, std::int64_t timeMs) {
+  if (frames.empty() || !std::holds_alternative<CompactedSummary>(frames[0])) return {};
+  const auto isSame = [](const PreviousEntry& entry, const ConversationFrame& frame) {
+    return entry.frame == frame;
+  };
+  earlier.erase(std::find_first_of(earlier.begin(), earlier.end(), frames.begin(), frames.end(), isSame),
+                earlier.end());
+  if (!earlier.empty()) return earlier;
+  for (std::string& prompt : prompts) {
+    AnsweredTurn turn{.user = {.text = std::move(prompt)}, .assistant = "(The answer was not kept.)"};
+    earlier.push_back({.frame = std::move(turn), .timeMs = timeMs});
+  }
+  return earlier;
+}
+
+}  // namespace
+
 // The oldest sessions counted the images of each prompt from 1, and kept no numbers with them.
 void numberImages(PreviousSession& session) {
   std::set<std::uint64_t> taken{0};
@@ -60,8 +81,6 @@ void numberImages(PreviousSession& session) {
   }
 }
 
-}  // namespace
-
 void takePermissions(Result<PermissionState> permissions, PreviousSession& session) {
   session.permissionsDropped = !permissions;
   session.permissions = std::move(permissions).value_or(PermissionState());
@@ -79,11 +98,25 @@ void addFrame(PreviousSession& session, ConversationFrame frame, std::int64_t ti
   session.entries.push_back(std::move(entry));
 }
 
-Result<> readSessionDocument(std::string_view text, PreviousSession& session) {
+Result<std::optional<InterruptedTurn>> readSessionDocument(std::string_view text, PreviousSession& session,
+                                                           bool recover) {
   RawFields fields;
+  std::optional<InterruptedTurn> running;
   auto read = [&]() -> Result<> {
     TRY(fields.splitObject(text));
     if (TRY(fields.requiredText("id")) != session.id) return fail(Error::InvalidSessionFormat);
+    const std::vector<std::string_view> history = TRY(splitArray(fields.rawValue("history").value_or("[]")));
+    std::vector<ConversationFrame> frames;
+    for (std::string_view json : history) {
+      auto frame = readTurnFrame(json);
+      if (!frame && !recover) return fail(frame.error());
+      if (!frame) {
+        session.damage = fmt::format("turn {} of the history makes no sense", frames.size() + 1);
+        break;
+      }
+      frames.push_back(std::move(*frame));
+    }
+
     const std::optional<std::string> workspace = TRY(fields.optText("workspace_root"));
     const std::optional<std::string> origin = TRY(fields.optText("origin_workspace_root"));
     session.workspace = workspace.value_or("");
@@ -98,18 +131,20 @@ Result<> readSessionDocument(std::string_view text, PreviousSession& session) {
     const std::optional<bool> child = TRY(fields.optBool("subagent_child"));
     session.child = child.value_or(false);
 
-    session.entries.clear();
-    const std::string_view history = fields.rawValue("history").value_or("[]");
-    for (std::string_view frame : TRY(splitArray(history)))
-      addFrame(session, TRY(readTurnFrame(frame)), session.updatedMs);
+    std::vector<std::string> prompts;
+    if (!frames.empty()) prompts = TRY(readReplacedPrompts(history[0]));
+    session.entries =
+        replacedTurns(std::move(session.entries), frames, std::move(prompts), session.updatedMs);
+    for (ConversationFrame& frame : frames) addFrame(session, std::move(frame), session.updatedMs);
+    if (const auto checkpoint = fields.rawValue("recovery_checkpoint"))
+      if (auto turn = readCheckpoint(*checkpoint)) running = std::move(*turn);
     return {};
   };
   if (auto done = read(); !done) {
     const Error error = done.error();
     return fail(error == Error::BadBody || error == Error::SyntaxError ? Error::InvalidSessionFormat : error);
   }
-  numberImages(session);
-  return {};
+  return running;
 }
 
 }  // namespace tarv::sessions

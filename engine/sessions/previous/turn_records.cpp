@@ -3,18 +3,21 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <set>
 
 #include "engine/base/digest/base64.h"
 #include "engine/base/json/json.h"
 #include "engine/base/text/utf8.h"
+#include "engine/conversation/prompt_tags.h"
 #include "engine/sessions/item_reader.h"
 #include "engine/sessions/previous/step_results.h"
+#include "engine/sessions/turn_assembler.h"
 
 namespace tarv::sessions {
 namespace {
 
 // Bytes that are no text were kept as {"encoding":"base64","data":"…"}. They become their escapes, as the
-// model read them.
+// model read them. Images are read from their base64.
 void replaceEncodedTexts(json::Value& value) {
   if (json::Array* array = value.array()) {
     std::ranges::for_each(*array, replaceEncodedTexts);
@@ -23,7 +26,11 @@ void replaceEncodedTexts(json::Value& value) {
       auto bytes = base64::decode(json::textMember(value, "data"));
       value = text::toValidUtf8(bytes.value_or(""));
     } else {
-      for (json::Member& member : *object) replaceEncodedTexts(member.value);
+      for (json::Member& member : *object)
+        if (member.key == "inline_data" && member.value.object())
+          member.value = std::string(json::textMember(member.value, "data"));
+        else
+          replaceEncodedTexts(member.value);
     }
   }
 }
@@ -51,6 +58,37 @@ Result<ToolCall> readCall(const RawFields& fields) {
   return call;
 }
 
+// Exactly one result for each call, and no two calls of one id: other steps can't be kept today.
+void matchResults(ModelStep& step) {
+  std::vector<ToolResult> results;
+  std::set<std::string> ids;
+  for (ToolCall& call : step.calls) {
+    const auto found = std::ranges::find(step.results, call.id, &ToolResult::callId);
+    if (found == step.results.end()) {
+      results.push_back(partlyRunResult(call));
+    } else {
+      results.push_back(std::move(*found));
+      step.results.erase(found);
+    }
+    while (!ids.insert(call.id).second) call.id += "-again";
+    results.back().callId = call.id;
+    results.back().toolName = call.name;
+  }
+  step.results = std::move(results);
+}
+
+// The call that was cut off stands for itself, not in the step that it belonged to.
+void takeOutCall(TurnRecord& turn, const std::string& id) {
+  if (turn.steps.empty()) return;
+  ModelStep& last = turn.steps.back();
+  const auto result = std::ranges::find(last.results, id, &ToolResult::callId);
+  if (result == last.results.end() || result->output != resumeNote::partlyRun) return;
+  last.results.erase(result);
+  std::erase_if(last.calls, [&](const ToolCall& call) { return call.id == id; });
+  last.replay.reset();
+  if (last.calls.empty() && !last.assistant) turn.steps.pop_back();
+}
+
 Result<ModelStep> readStep(std::string_view json) {
   RawFields fields, inner;
   TRY(fields.splitObject(json));
@@ -64,6 +102,7 @@ Result<ModelStep> readStep(std::string_view json) {
     step.results.push_back(TRY(readStepResult(inner)));
   }
   step.replay = TRY(items::readReplay(fields));
+  matchResults(step);
   repairArguments(step);
   return step;
 }
@@ -167,6 +206,7 @@ Result<ConversationFrame> readInterrupted(const RawFields& fields) {
     ModelStep step{.calls = {TRY(readCall(*open))}};
     repairArguments(step);
     turn.call = std::move(step.calls[0]);
+    takeOutCall(turn.turn, turn.call->id);
   }
   const std::optional<std::string> reason = TRY(fields.optText("terminal_reason"));
   const std::optional<std::string> origin = TRY(fields.optText("cancellation_origin"));
@@ -214,6 +254,10 @@ auto readPlain(std::string_view json, Read read) -> decltype(read(std::declval<R
 
 Result<ConversationFrame> readTurnFrame(std::string_view json) {
   return readPlain(json, readFrame);
+}
+
+Result<std::vector<std::string>> readReplacedPrompts(std::string_view json) {
+  return readPlain(json, [](const RawFields& fields) { return fields.textArray("root_user_messages"); });
 }
 
 Result<InterruptedTurn> readCheckpoint(std::string_view json) {
