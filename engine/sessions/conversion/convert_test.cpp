@@ -142,6 +142,20 @@ TEST_F(ConversionTest, TheConversationStaysTheSame) {
   EXPECT_TRUE(loaded.cutOff);
 }
 
+// One document without a folder, a model or a log.
+TEST_F(ConversionTest, TakesTheOldestSessions) {
+  const std::string turn =
+      R"({"kind":"assistant","user":{"text":"see [Image #1]","images":[{"path":"a.png","media_type":"image/png"}]},)"
+      R"("assistant":"ok","execution":null})";
+  folder("s1").file("session.json", R"({"schema_version":1,"id":"s1","created_at_ms":5,"updated_at_ms":6,)"
+                                    R"("conversation_language":"en","history_len":1,"history":[)" +
+                                        turn + "]}");
+  EXPECT_EQ(listSessions(*store_, {})->sessions.size(), 1u);
+  ASSERT_TRUE(convert()) << reason_;
+  EXPECT_THAT(prompts("s1"), ElementsAre("see [Image #1]"));
+  EXPECT_FALSE(std::filesystem::exists(home_ + "/.tarv/sessions/s1"));
+}
+
 // The disk is not waited for where nothing goes wrong.
 struct QuickIo : Io {
   Result<> sync(const native::Handle&) override { return {}; }

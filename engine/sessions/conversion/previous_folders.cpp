@@ -97,14 +97,15 @@ Result<PreviousKind> classifyPrevious(const fs::Folder& previous, const std::str
   if (!text && text.error() == Error::FileNotFound) return PreviousKind::none;
   if (!text && text.error() != Error::StreamTooLong) return fail(text.error());
 
-  const auto metadata = text ? json::parseObject(*text) : std::nullopt;
-  const json::Value* member = metadata ? metadata->find("subagent_child") : nullptr;
-  std::optional<bool> told = member ? member->boolean() : std::nullopt;
-  const json::Value* version = metadata ? metadata->find("schema_version") : nullptr;
-  if (!told && version && version->integer() == 4) told = false;  // the last version leaves it out
-  const bool subagent =
-      told == true || TRY(hasSubagentMark(*folder)) || (!told && TRY(beginsAsSubagent(*folder)));
-  return subagent ? PreviousKind::subagent : PreviousKind::session;
+  const json::Value metadata = text ? json::parseObject(*text).value_or(json::Value()) : json::Value();
+  const json::Value* told = metadata.find("subagent_child");
+  if (told && told->boolean().value_or(false)) return PreviousKind::subagent;
+  if (TRY(hasSubagentMark(*folder))) return PreviousKind::subagent;
+  // The last version leaves it out of all others.
+  const json::Value* version = metadata.find("schema_version");
+  if ((told && told->kind() == json::Kind::boolean) || (version && version->integer() == 4))
+    return PreviousKind::session;
+  return TRY(beginsAsSubagent(*folder)) ? PreviousKind::subagent : PreviousKind::session;
 }
 
 bool isPreviousSession(const SessionStore& store, const std::string& id) {
