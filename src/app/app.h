@@ -222,6 +222,7 @@ class TarvApp {
 
   // What turns do to files
   ui::Channel<bool> capture_files(const TaskState& task, Cx& cx);
+  void look_at_files(const std::string& id, const ui::Channel<bool>& done, Cx& cx);
   void record_turn(TaskState& task, Cx& cx);
   void turn_recorded(const std::string& id, const Engine& engine, std::size_t prompt,
                      checkpoints::TurnCheckpoint turn, Cx& cx);

@@ -35,6 +35,20 @@ class Application : public DesktopTest {
   std::string prompt() { return json::toText(engine().last("session/prompt")); }
 };
 
+TEST_F(Application, APromptWaitsForAnUndoInItsFolder) {
+  const std::pair<std::string, std::uint64_t> turn("other", 1);
+  update([&](TarvApp& self, TarvApp::Cx&) {
+    self.turns.checkpoints["other"][1].root = folder.path("work");
+    self.turns.undo[turn] = checkpoints::Working();
+  });
+  send("Go on");
+  test.advance(5000);
+  EXPECT_EQ(prompt(), "null") << "the files are half put back";
+  update([&](TarvApp& self, TarvApp::Cx&) { self.turns.undo.erase(turn); });
+  test.advance(200);
+  EXPECT_THAT(prompt(), HasSubstr("Go on"));
+}
+
 TEST_F(Application, SendsAPromptAndShowsTheReplyAsItComes) {
   ASSERT_TRUE(app().work.active_thread()) << notice();
   EXPECT_EQ(json::textMember(*engine().last("session/new").find("params"), "cwd"), folder.path("work"));

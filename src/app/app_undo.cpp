@@ -1,5 +1,6 @@
 // What turns do to the project's files: kept around each turn, and put back when the user says so.
 #include "engine/base/files/paths.h"
+#include "engine/base/system/clock.h"
 #include "engine/base/text/text.h"
 #include "src/app/app.h"
 #include "src/checkpoints/prompts.h"
@@ -81,19 +82,40 @@ ui::Channel<bool> TarvApp::capture_files(const TaskState& task, Cx& cx) {
     start.beside.insert(id);
     other.beside.insert(task.id);
   }
+  turns.starts[task.id] = std::move(start);
+  look_at_files(task.id, done, cx);
+  return done;
+}
+
+// An Undo comes first: neither the look nor the agent may find files that are half put back.
+void TarvApp::look_at_files(const std::string& id, const ui::Channel<bool>& done, Cx& cx) {
+  constexpr double pause_ms = 100;
   ui::Executor& executor = cx.app().executor();
-  turns.workers.submit(
-      executor, start.folder,
-      [capture = start.capture, folder = start.folder, done, closing = turns.workers.closing()] {
-        capture->open(folder, closing);
-        done.send(true);
-      });
-  executor.after(patience_ms, [capture = start.capture, done] {
+  const auto start = turns.starts.find(id);
+  if (start == turns.starts.end() || turns.stopped.contains(id)) {
+    done.send(false);
+    return;
+  }
+  const std::string& folder = start->second.folder;
+  const bool is_restored = std::ranges::none_of(turns.undo, [&](const auto& entry) {
+    const TurnCheckpoint* turn = turns.find(entry.first.first, entry.first.second);
+    return std::holds_alternative<checkpoints::Working>(entry.second) && turn && overlap(folder, turn->root);
+  });
+  if (!is_restored) {
+    executor.after(pause_ms, [&app = cx.app(), weak = cx.weak(), id, done] {
+      weak.update(app, [&](TarvApp& self, Cx& cx) { self.look_at_files(id, done, cx); });
+    });
+    return;
+  }
+  const auto capture = start->second.capture;
+  turns.workers.submit(executor, folder, [capture, folder, done, closing = turns.workers.closing()] {
+    capture->open(folder, closing);
+    done.send(true);
+  });
+  executor.after(patience_ms, [capture, done] {
     capture->give_up();
     done.send(false);
   });
-  turns.starts[task.id] = std::move(start);
-  return done;
 }
 
 void TarvApp::record_turn(TaskState& task, Cx& cx) {
@@ -101,13 +123,18 @@ void TarvApp::record_turn(TaskState& task, Cx& cx) {
   if (!node) return;
   const TurnStart& start = node.mapped();
   const std::size_t prompt = task.user_messages(task.turn_start);
-  checkpoints::EndedTurn ended;
+  checkpoints::EndedTurn ended{.edited_beside = start.edited_beside, .ended = clock::now()};
   if (const auto* message = std::get_if<UserMessage>(&task.items[task.turn_start]))
     ended.prompt = checkpoints::prompt_mark(written_message(*message).text);
   if (start.dispatched) each_change(task, task.turn_start, [&](const auto&) { ended.used_tools = true; });
   add_edited(task, task.turn_start, ended.edited);
   for (const std::string& id : start.beside) {
     if (const TaskState* other = work.task(id)) add_edited(*other, 0, ended.edited_beside);
+  }
+  // This task may have left the memory when those beside it end.
+  for (auto& [id, other] : turns.starts) {
+    if (other.beside.contains(task.id))
+      other.edited_beside.insert(other.edited_beside.end(), ended.edited.begin(), ended.edited.end());
   }
   turns.workers.submit(
       cx.app().executor(), start.folder,
@@ -168,16 +195,21 @@ void TarvApp::undo_turn(const std::string& id, std::uint64_t ord, checkpoints::U
     turns.undo[key] = i18n::tr("A task is running in this folder. Try again when it finishes.");
     return;
   }
+  checkpoints::Conflict agreed;
+  if (mode == checkpoints::UndoMode::all && state != turns.undo.end()) {
+    const auto* asked = std::get_if<checkpoints::Conflict>(&state->second);
+    if (asked) agreed = *asked;
+  }
   turns.undo[key] = checkpoints::Working();
   const TaskState* task = work.task(id);
-  turns.workers.submit(cx.app().executor(), task ? real_folder(task->folder) : turn->root,
-                       [&app = cx.app(), weak = cx.weak(), id, ord, turn = *turn, mode] {
-                         auto outcome = checkpoints::undo_or_redo(id, turn, mode);
-                         app.executor().post([&app, weak, id, ord, outcome = std::move(outcome)] {
-                           weak.update(
-                               app, [&](TarvApp& self, Cx& cx) { self.turn_undone(id, ord, outcome, cx); });
-                         });
-                       });
+  turns.workers.submit(
+      cx.app().executor(), task ? real_folder(task->folder) : turn->root,
+      [&app = cx.app(), weak = cx.weak(), id, ord, turn = *turn, mode, agreed = std::move(agreed)] {
+        auto outcome = checkpoints::undo_or_redo(id, turn, mode, agreed);
+        app.executor().post([&app, weak, id, ord, outcome = std::move(outcome)] {
+          weak.update(app, [&](TarvApp& self, Cx& cx) { self.turn_undone(id, ord, outcome, cx); });
+        });
+      });
 }
 
 void TarvApp::turn_undone(const std::string& id, std::uint64_t ord,

@@ -110,6 +110,7 @@ Kept<Capture::Before> Capture::look(const std::string& folder, const CancelToken
     std::jthread listing = native::threadOrHere([&] { ignored = list_ignored(store, limit); });
     Kept<StagedTree> tree = stage(store, limit);
     if (listing.joinable()) listing.join();
+    if (tree && !ignored) ignored = list_ignored(store, limit);  // the index may have been damaged until now
     if (!tree || !ignored) return std::unexpected(tree ? ignored.error() : tree.error());
     tree->skipped.merge(*ignored);
     TRY(store.write_ref("open/" + id_, tree->id));
@@ -168,8 +169,11 @@ Kept<> Capture::compare(const Before& before, const EndedTurn& turn, TurnCheckpo
     TRY(store.write_ref("turn/" + id_ + "/after", after.id));
   }
   const auto edited = below_root(store, turn.edited), beside = below_root(store, turn.edited_beside);
+  const auto is_agents = [&](const std::string& path) {
+    return edited.contains(path) && !beside.contains(path) && kinds.look(path).info.changedNs <= turn.ended;
+  };
   for (const CheckpointFile& change : out.changes) {
-    if (!edited.contains(change.path) || beside.contains(change.path)) out.shared.push_back(change.path);
+    if (!is_agents(change.path)) out.shared.push_back(change.path);
   }
   return {};
 }

@@ -16,6 +16,7 @@ struct EndedTurn {
   bool used_tools = false;                 // that can change files
   std::vector<std::string> edited;         // by the agent's tools, as they name the files
   std::vector<std::string> edited_beside;  // by tasks that worked at the same time
+  std::int64_t ended = 0;                  // on clock::now(): what is written later isn't the agent's
 };
 
 class Capture {
@@ -43,8 +44,8 @@ class Capture {
 // Gets a folder's store ready, so that the first prompt needn't wait.
 void warm(const std::string& folder, const CancelToken& cancel);
 
-// Removes turns that are old or too many, and what only they needed.
-void prune(const Store& store);
+// Removes turns that are old or too many, and what only they needed. The newest one always stays.
+void prune(const Store& store, std::uint64_t largest_kib = 1 << 20);
 // Removes the stores of projects that nobody has worked in for a month.
 void prune_stale_stores();
 

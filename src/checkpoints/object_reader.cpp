@@ -31,36 +31,41 @@ bool ObjectReader::receive() {
 
 // Git answers "1f2e... blob 12", a line end, 12 bytes and a line end.
 std::optional<std::string> ObjectReader::read(const std::string& id) {
-  if (!git::isObjectId(id) || !fs::writeAll(git_.input(), id + "\n")) return {};
+  if (!is_in_step_ || !git::isObjectId(id)) return {};
+  is_in_step_ = false;  // until the whole answer is here
+  if (!fs::writeAll(git_.input(), id + "\n")) return {};
   while (!received_.contains('\n')) {
     if (!receive()) return {};
   }
   std::string_view header = received_;
   header = text::next(header, '\n');
   const std::size_t start = header.size() + 1;
-  text::next(header, ' ');
-  const bool is_content = text::next(header, ' ') == "blob";
-  const auto size = text::parseNumber<std::size_t>(header);
-  if (!is_content || !size) {
-    received_.erase(0, start);  // "missing"
+  if (text::next(header, ' ') != id) return {};
+  const std::string_view type = text::next(header, ' ');
+  if (type == "missing") {
+    received_.erase(0, start);
+    is_in_step_ = true;
     return {};
   }
+  const auto size = text::parseNumber<std::size_t>(header);
+  if (type != "blob" || !size) return {};
   while (received_.size() < start + *size + 1) {
     if (!receive()) return {};
   }
   std::string content = received_.substr(start, *size);
   received_.erase(0, start + *size + 1);
+  is_in_step_ = true;
   return content;
 }
 
-bool holds_objects(const Store& store, const std::set<std::string>& ids) {
+Kept<bool> holds_objects(const Store& store, const std::set<std::string>& ids) {
   std::string names;
   for (const std::string& id : ids) {
     if (!git::isObjectId(id)) return false;
     names += id + "\n";
   }
   const auto found = store.git({"cat-file", "--batch-check=%(objecttype)"}, within_seconds(30), names);
-  if (!found) return false;
+  if (!found) return std::unexpected(found.error());
   std::size_t contents = 0;
   for (std::string_view rest = *found; !rest.empty();) contents += text::next(rest, '\n') == "blob";
   return contents == ids.size();

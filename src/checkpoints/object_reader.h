@@ -20,9 +20,10 @@ class ObjectReader {
 
   process::Child git_;
   std::string received_;
+  bool is_in_step_ = true;  // else the next answer may be an earlier object's
 };
 
 // Whether the store still has all of them.
-bool holds_objects(const Store& store, const std::set<std::string>& ids);
+Kept<bool> holds_objects(const Store& store, const std::set<std::string>& ids);
 
 }  // namespace tarv::checkpoints

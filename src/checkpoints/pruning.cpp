@@ -10,15 +10,13 @@ namespace {
 
 constexpr std::uint64_t week_ms = 604'800'000;
 constexpr std::size_t most_turns = 50, kept_turns = 40;
-constexpr std::uint64_t largest_store = 1 << 20;  // KiB
 
 bool is_old(const std::string& id) {
   return turn_time(id) + week_ms < static_cast<std::uint64_t>(clock::nowMs());
 }
 
-void delete_turns(const Store& store, std::span<const std::string> ids) {
-  for (const std::string& id : ids) store.delete_ref("turn/" + id);
-  (void)store.git({"prune", "--expire=1.hour.ago"}, within_seconds(60));
+void clear_away(const Store& store, const char* older_than) {
+  (void)store.git({"prune", std::string("--expire=") + older_than}, within_seconds(60));
 }
 
 std::uint64_t size_in_kib(const Store& store) {
@@ -35,21 +33,27 @@ std::uint64_t size_in_kib(const Store& store) {
 
 }  // namespace
 
-void prune(const Store& store) {
+void prune(const Store& store, std::uint64_t largest_kib) {
   std::vector<std::string> turns = store.names("turn");
   const auto old = static_cast<std::size_t>(std::ranges::count_if(turns, is_old));
   if (old > 0 || turns.size() >= most_turns) {
     const std::size_t too_many = turns.size() - std::min(turns.size(), kept_turns);
     const std::size_t gone = std::max(old, too_many);
-    delete_turns(store, std::span(turns).first(gone));
+    for (const std::string& id : std::span(turns).first(gone)) store.delete_ref("turn/" + id);
+    clear_away(store, "1.hour.ago");
     turns.erase(turns.begin(), turns.begin() + static_cast<std::ptrdiff_t>(gone));
   }
   for (const std::string& id : store.names("open")) {
-    if (is_old(id)) store.delete_ref("open/" + id);
+    if (is_old(id) || store.is_damaged("open/" + id)) store.delete_ref("open/" + id);
   }
-  if (size_in_kib(store) <= largest_store) return;
-  delete_turns(store, std::span(turns).first((turns.size() + 1) / 2));
-  if (size_in_kib(store) > largest_store) (void)fs::deleteTree(fs::here, store.folder());
+  if (size_in_kib(store) <= largest_kib) return;
+  // What another window is just putting there has no name yet.
+  constexpr const char* settled = "1.minute.ago";
+  clear_away(store, settled);
+  for (std::size_t i = 0; i + 1 < turns.size() && size_in_kib(store) > largest_kib; i++) {
+    store.delete_ref("turn/" + turns[i]);
+    clear_away(store, settled);
+  }
 }
 
 void prune_stale_stores() {

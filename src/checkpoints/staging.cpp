@@ -92,17 +92,7 @@ void drop_stale_lock(const Store& store) {
   if (info && clock::now() - info->modifiedNs >= stale_ns) (void)fs::deleteFile(fs::here, path);
 }
 
-}  // namespace
-
-bool StagedTree::skips(const std::string& path) const {
-  for (std::size_t slash = path.find('/'); slash != std::string::npos; slash = path.find('/', slash + 1)) {
-    if (skipped.contains(path.substr(0, slash + 1))) return true;
-  }
-  return skipped.contains(path);
-}
-
-Kept<StagedTree> stage(const Store& store, const Limit& limit) {
-  drop_stale_lock(store);
+Kept<StagedTree> stage_changes(const Store& store, const Limit& limit) {
   const std::string changed = TRY(store.git(
       {"ls-files", "-z", "-m", "-d", "-o", "--exclude-standard", "--", store.project_path()}, limit));
   const auto root = fs::openDir(fs::here, store.root());
@@ -127,14 +117,26 @@ Kept<StagedTree> stage(const Store& store, const Limit& limit) {
     TRY(store.git({"update-index", "-z", "--add", "--remove", "--replace", "--stdin"}, limit,
                   std::move(paths)));
   }
-  const auto tree = store.git({"write-tree"}, limit);
-  if (!tree) {
-    // The next time begins anew.
-    if (tree.error() == SkipReason::failed) (void)fs::deleteFile(fs::here, store.folder() + "/index");
-    return std::unexpected(tree.error());
-  }
-  staging.out.id = text::trim(*tree);
+  staging.out.id = text::trim(TRY(store.git({"write-tree"}, limit)));
   return std::move(staging.out);
+}
+
+}  // namespace
+
+bool StagedTree::skips(const std::string& path) const {
+  for (std::size_t slash = path.find('/'); slash != std::string::npos; slash = path.find('/', slash + 1)) {
+    if (skipped.contains(path.substr(0, slash + 1))) return true;
+  }
+  return skipped.contains(path);
+}
+
+Kept<StagedTree> stage(const Store& store, const Limit& limit) {
+  drop_stale_lock(store);
+  Kept<StagedTree> tree = stage_changes(store, limit);
+  // A damaged index, after a power failure for example, would fail for ever.
+  const bool begins_anew = !tree && tree.error() == SkipReason::failed &&
+                           fs::deleteFile(fs::here, store.folder() + "/index").has_value();
+  return begins_anew ? stage_changes(store, limit) : std::move(tree);
 }
 
 Kept<std::set<std::string>> list_ignored(const Store& store, const Limit& limit) {

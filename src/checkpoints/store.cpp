@@ -196,12 +196,18 @@ Kept<> Store::write_ref(const std::string& name, std::string_view object) const 
   const std::string above(*paths::parent(path));
   TRY(kept(fs::makePathRecursive(above)));
   const auto folder = TRY(kept(fs::openDir(fs::here, above)));
+  const bool lasts = !name.starts_with("open/");  // a prompt waits for those
   return kept(
-      durable::writeFileAtomic(folder, paths::name(path), std::string(object) + "\n", {.flush = false}));
+      durable::writeFileAtomic(folder, paths::name(path), std::string(object) + "\n", {.flush = lasts}));
 }
 
 void Store::delete_ref(const std::string& name) const {
   (void)fs::deleteTree(fs::here, ref_path(name));
+}
+
+bool Store::is_damaged(const std::string& name) const {
+  const auto info = fs::statPath(fs::here, ref_path(name));
+  return info && info->isFile() && info->size == 0;
 }
 
 bool Store::has_turn(const std::string& id) const {

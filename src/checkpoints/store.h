@@ -46,6 +46,8 @@ class Store {
   // Names below refs/tarv keep what they stand for from being cleared away.
   Kept<> write_ref(const std::string& name, std::string_view object) const;
   void delete_ref(const std::string& name) const;
+  bool is_damaged(
+      const std::string& name) const;  // empty after a power failure: git then clears nothing away
   bool has_turn(const std::string& id) const;
   std::vector<std::string> names(const char* kind) const;  // "turn" or "open", the oldest first
 

@@ -13,12 +13,22 @@ namespace {
 
 constexpr std::int64_t ns_in_ms = 1'000'000;
 
+std::string why_unreadable(const Kept<bool>& found) {
+  if (!found && found.error() == SkipReason::no_git)
+    return i18n::tr("Undo needs Git, which is not installed.");
+  if (!found && found.error() == SkipReason::slow)
+    return i18n::tr_args("Git error: {error}", {{"error", i18n::tr("timed out")}});
+  return i18n::tr("The saved files for this turn have expired.");
+}
+
 class Undoing {
  public:
-  Undoing(std::string task, TurnCheckpoint turn, UndoMode mode)
+  Undoing(std::string task, TurnCheckpoint turn, UndoMode mode, const Conflict& agreed)
       : task_(std::move(task)),
         turn_(std::move(turn)),
         mode_(mode),
+        may_replace_(agreed.changed_since.begin(), agreed.changed_since.end()),
+        may_undo_(agreed.shared.begin(), agreed.shared.end()),
         is_redo_(turn_.undone.has_value()),
         files_(is_redo_ ? *turn_.undone : turn_.changes),
         store_(turn_) {}
@@ -29,13 +39,13 @@ class Undoing {
     if (!root)
       return std::unexpected(i18n::tr("Nothing was changed. The project folder could not be opened."));
     root_ = std::move(*root);
-    if (store_.has_turn(turn_.id) && holds_objects(store_, objects())) reader_ = ObjectReader::start(store_);
-    if (!reader_) return std::unexpected(i18n::tr("The saved files for this turn have expired."));
+    const Kept<bool> found = store_.has_turn(turn_.id) ? holds_objects(store_, objects()) : false;
+    if (found.value_or(false)) reader_ = ObjectReader::start(store_);
+    if (!reader_) return std::unexpected(why_unreadable(found));
 
-    if (mode_ != UndoMode::all) {
-      Conflict conflict = find_conflict();
-      const bool asks = !conflict.changed_since.empty() || !conflict.shared.empty();
-      if (mode_ == UndoMode::check && asks) return std::unexpected(std::move(conflict));
+    Conflict conflict = find_conflict();
+    if (mode_ != UndoMode::other_files && !is_agreed(conflict)) return std::unexpected(std::move(conflict));
+    if (mode_ == UndoMode::other_files) {
       left_alone_.insert(conflict.changed_since.begin(), conflict.changed_since.end());
       left_alone_.insert(conflict.shared.begin(), conflict.shared.end());
     }
@@ -87,6 +97,15 @@ class Undoing {
     return out;
   }
 
+  bool is_agreed(const Conflict& conflict) const {
+    const auto may_replace = [&](const std::string& path) { return may_replace_.contains(path); };
+    const auto may_undo = [&](const std::string& path) {
+      return may_undo_.contains(path) || may_replace(path);
+    };
+    return std::ranges::all_of(conflict.changed_since, may_replace) &&
+           std::ranges::all_of(conflict.shared, may_undo);
+  }
+
   void restore(const CheckpointFile& file) {
     if (left_alone_.contains(file.path)) {
       kept_++;
@@ -97,7 +116,7 @@ class Undoing {
     if (now == wanted) return note(file, expected(file));
     if (now.same_content(load(expected(file)))) {
       if (replace(file, now, wanted)) note(file, expected(file));
-    } else if (mode_ == UndoMode::all) {
+    } else if (may_replace_.contains(file.path)) {
       replace_edited(file, now, wanted);
     } else {
       kept_++;  // changed in the last moment
@@ -149,19 +168,21 @@ class Undoing {
   }
 
   bool save_turn() const {
-    return change_turns(task_,
-                        [&](Turns& turns) {
-                          const auto stored = turns.find(turn_.ord);
-                          if (stored == turns.end() || stored->second.id != turn_.id) return;
-                          stored->second.changes = turn_.changes;
-                          stored->second.undone = turn_.undone;
-                        })
-        .has_value();
+    bool is_listed = false;  // the oldest turns leave the list
+    const auto saved = change_turns(task_, [&](Turns& turns) {
+      const auto stored = turns.find(turn_.ord);
+      is_listed = stored != turns.end() && stored->second.id == turn_.id;
+      if (!is_listed) return;
+      stored->second.changes = turn_.changes;
+      stored->second.undone = turn_.undone;
+    });
+    return saved && is_listed;
   }
 
   const std::string task_;
   TurnCheckpoint turn_;
   const UndoMode mode_;
+  const std::set<std::string> may_replace_, may_undo_;  // the user has said so
   const bool is_redo_;
   const std::vector<CheckpointFile> files_;
   const Store store_;
@@ -195,8 +216,9 @@ std::string join_file_names(const std::vector<std::string>& names) {
   return out;
 }
 
-std::expected<Undone, UndoState> undo_or_redo(const std::string& task, TurnCheckpoint turn, UndoMode mode) {
-  return Undoing(task, std::move(turn), mode).run();
+std::expected<Undone, UndoState> undo_or_redo(const std::string& task, TurnCheckpoint turn, UndoMode mode,
+                                              const Conflict& agreed) {
+  return Undoing(task, std::move(turn), mode, agreed).run();
 }
 
 }  // namespace tarv::checkpoints

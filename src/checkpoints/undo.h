@@ -15,7 +15,9 @@ struct Undone {
 };
 
 // Undoes a turn, or redoes one that is undone. Otherwise nothing has changed, and the answer says why.
-std::expected<Undone, UndoState> undo_or_redo(const std::string& task, TurnCheckpoint turn, UndoMode mode);
+// `agreed`: what the user was asked about. UndoMode::all replaces no other files: it asks again.
+std::expected<Undone, UndoState> undo_or_redo(const std::string& task, TurnCheckpoint turn, UndoMode mode,
+                                              const Conflict& agreed = {});
 
 // "a.txt, b.txt"; of many the first ones.
 std::string join_file_names(const std::vector<std::string>& names);

@@ -4,12 +4,18 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <random>
+
 #include "engine/base/files/home.h"
 #include "engine/base/files/io.h"
 #include "engine/base/files/test_folder.h"
+#include "engine/base/system/clock.h"
 #include "engine/base/system/process.h"
 #include "native/birth.h"
+#include "native/clock.h"
 #include "src/checkpoints/capture.h"
+#include "src/checkpoints/object_reader.h"
 #include "src/checkpoints/turns_file.h"
 
 namespace tarv::checkpoints {
@@ -50,12 +56,15 @@ class UndoTurn : public testing::Test {
   bool stands(const std::string& name) const { return fs::exists(fs::here, paths::join({project_, name})); }
 
   // A turn of the task "t" that does `work`; `edited` are the files that its own tools have named.
-  TurnCheckpoint turn(const std::function<void()>& work, std::vector<std::string> edited = {}) const {
+  TurnCheckpoint turn(const std::function<void()>& work, std::vector<std::string> edited = {},
+                      const std::function<void()>& later = {}) const {
     Capture capture;
     capture.open(project_, {});
     work();
-    TurnCheckpoint out =
-        capture.close({.folder = project_, .prompt = "Go", .used_tools = true, .edited = std::move(edited)});
+    EndedTurn ended{.folder = project_, .prompt = "Go", .used_tools = true, .edited = std::move(edited)};
+    ended.ended = clock::now();
+    if (later) later();
+    TurnCheckpoint out = capture.close(ended);
     EXPECT_TRUE(add_turn("t", out));
     return out;
   }
@@ -66,8 +75,11 @@ class UndoTurn : public testing::Test {
       out.push_back((!each.before ? "A " : !each.after ? "D " : "M ") + each.path);
     return out;
   }
-  static TurnCheckpoint change(const TurnCheckpoint& turn, UndoMode mode = UndoMode::all) {
-    auto done = undo_or_redo("t", turn, mode);
+  // Undo or Redo by a user who agrees to everything.
+  static TurnCheckpoint change(const TurnCheckpoint& turn) {
+    auto done = undo_or_redo("t", turn, UndoMode::check);
+    if (!done && std::holds_alternative<Conflict>(done.error()))
+      done = undo_or_redo("t", turn, UndoMode::all, std::get<Conflict>(done.error()));
     if (!done) {
       ADD_FAILURE() << "state " << done.error().index();
       return turn;
@@ -75,6 +87,7 @@ class UndoTurn : public testing::Test {
     EXPECT_THAT(done->failed, IsEmpty());
     return std::move(done->turn);
   }
+  // What the user is asked; it changes the files when there is nothing to ask.
   static Conflict conflict(const TurnCheckpoint& turn) {
     const auto done = undo_or_redo("t", turn, UndoMode::check);
     return done ? Conflict() : std::get<Conflict>(done.error());
@@ -143,12 +156,32 @@ TEST_F(UndoTurn, AsksBeforeItTouchesWhatOthersWrote) {
   EXPECT_THAT(found.shared, ElementsAre("lock.json"));
   EXPECT_EQ(read("mine.txt"), "mine\n") << "nothing has changed yet";
 
+  // The user agrees, but to these files only.
+  write("mine.txt", "mine and the user's\n");
+  const auto asked_again = undo_or_redo("t", made, UndoMode::all, found);
+  ASSERT_FALSE(asked_again);
+  EXPECT_THAT(std::get<Conflict>(asked_again.error()).changed_since, ElementsAre("both.txt", "mine.txt"));
+  EXPECT_EQ(read("both.txt"), "the user's\n");
+  write("mine.txt", "mine\n");
+
   const auto others = undo_or_redo("t", made, UndoMode::other_files);
   ASSERT_TRUE(others);
   EXPECT_EQ(others->kept, 2);
   EXPECT_EQ(read("both.txt"), "the user's\n");
   EXPECT_TRUE(stands("lock.json"));
   EXPECT_FALSE(stands("mine.txt"));
+}
+
+TEST_F(UndoTurn, WhatIsWrittenAfterTheTurnIsNotTheAgents) {
+  const auto work = [&] {
+    write("old.txt", "agent\n");
+    write("made.txt", "agent\n");
+  };
+  const TurnCheckpoint made = turn(work, {"old.txt", "made.txt"}, [&] {
+    native::sleepFor(50'000'000);  // file systems keep rough times
+    write("old.txt", "agent and user\n");
+  });
+  EXPECT_THAT(made.shared, ElementsAre("old.txt"));
 }
 
 TEST_F(UndoTurn, NeverLosesWhatTheUserWroteSince) {
@@ -199,14 +232,15 @@ TEST_F(UndoTurn, FollowsNoLinks) {
   const TurnCheckpoint made = turn([&] { write("docs/a.txt", "b\n"); });
   remove("docs");
   ASSERT_TRUE(runtime::io().makeLink(folder_.path("elsewhere"), fs::here, project_ + "/docs"));
-  const auto done = undo_or_redo("t", made, UndoMode::all);
+  const auto done = undo_or_redo("t", made, UndoMode::all, conflict(made));
   ASSERT_TRUE(done);
   EXPECT_THAT(done->failed, ElementsAre("docs/a.txt"));
   EXPECT_FALSE(fs::exists(folder_.folder(), "elsewhere/a.txt"));
 
   TurnCheckpoint forged = made;
   forged.changes.front().path = "../outside.txt";
-  EXPECT_THAT(undo_or_redo("t", forged, UndoMode::all)->failed, ElementsAre("../outside.txt"));
+  EXPECT_THAT(undo_or_redo("t", forged, UndoMode::all, conflict(forged))->failed,
+              ElementsAre("../outside.txt"));
   EXPECT_EQ(folder_.read("outside.txt"), "outside\n");
 }
 
@@ -279,6 +313,69 @@ TEST_F(UndoTurn, OldTurnsGo) {
   ASSERT_FALSE(done);
   EXPECT_EQ(std::get<std::string>(done.error()), "The saved files for this turn have expired.");
   EXPECT_EQ(read("old.txt"), "1\n");
+}
+
+TEST_F(UndoTurn, ALargeStoreGivesUpTheOldestTurnsOnly) {
+  std::minstd_rand random;
+  std::vector<TurnCheckpoint> made;
+  for (int i = 0; i < 4; i++) {
+    std::string noise(300'000, ' ');
+    std::ranges::generate(noise, [&] { return static_cast<char>(random() >> 8); });
+    made.push_back(turn([&] { write("old.txt", noise); }));
+  }
+  const Store store = *Store::prepare(project_, {});
+  const auto earlier = std::filesystem::file_time_type::clock::now() - std::chrono::minutes(2);
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(store.folder() + "/objects"))
+    std::filesystem::last_write_time(entry, earlier);
+  ASSERT_TRUE(fs::writeFile(fs::here, store.folder() + "/refs/tarv/open/" + new_turn_id(), ""))
+      << "after a power failure";
+  prune(store, 1050);
+  EXPECT_THAT(store.names("turn"), ElementsAre(made[2].id, made[3].id));
+  prune(store, 1);
+  EXPECT_THAT(store.names("turn"), ElementsAre(made[3].id)) << "the newest one stays";
+  change(made[3]);
+}
+
+TEST_F(UndoTurn, ADamagedIndexIsMadeAnew) {
+  turn([&] { write("old.txt", "1\n"); });
+  const Store store = *Store::prepare(project_, {});
+  ASSERT_TRUE(fs::writeFile(fs::here, store.folder() + "/index", "DIRC"));
+  const TurnCheckpoint made = turn([&] { write("old.txt", "2\n"); });
+  EXPECT_EQ(made.why, std::nullopt);
+  EXPECT_THAT(changes(made), ElementsAre("M old.txt"));
+}
+
+// Stands in for a git whose answers are one object behind.
+TEST_F(UndoTurn, TakesNoOtherObjectsContent) {
+  const Store store = *Store::prepare(project_, {});
+  const std::string asked(40, 'a'), other(40, 'b');
+  write("bin/git", "#!/bin/sh\nread id; printf '" + other + " blob 5\\nwrong\\n'\n" + "read id; printf '" +
+                       asked + " blob 4\\nlate\\n'\n");
+  ASSERT_TRUE(native::setMode(*fs::openFile(fs::here, project_ + "/bin/git"), 0755));
+  const std::string path = getenv("PATH");
+  setenv("PATH", (project_ + "/bin:" + path).c_str(), 1);
+  auto reader = ObjectReader::start(store);
+  setenv("PATH", path.c_str(), 1);
+  ASSERT_TRUE(reader);
+  EXPECT_EQ(reader->read(asked), std::nullopt);
+  EXPECT_EQ(reader->read(asked), std::nullopt) << "nothing more can be trusted";
+}
+
+TEST_F(UndoTurn, ReplacesNothingThatItCouldNotBringAgain) {
+  const TurnCheckpoint made = turn([&] { write("old.txt", "agent\n"); });
+  const std::string path = getenv("PATH");
+  setenv("PATH", folder_.path().c_str(), 1);
+  const auto without_git = undo_or_redo("t", made, UndoMode::check);
+  setenv("PATH", path.c_str(), 1);
+  ASSERT_FALSE(without_git);
+  EXPECT_EQ(std::get<std::string>(without_git.error()), "Undo needs Git, which is not installed.");
+
+  write("old.txt", "the user's\n");
+  ASSERT_TRUE(change_turns("t", [](Turns& turns) { turns.clear(); }));  // as the oldest ones go
+  const auto done = undo_or_redo("t", made, UndoMode::all, conflict(made));
+  ASSERT_TRUE(done);
+  EXPECT_THAT(done->failed, ElementsAre("old.txt"));
+  EXPECT_EQ(read("old.txt"), "the user's\n");
 }
 
 TEST_F(UndoTurn, AListThatCantBeReadStays) {

@@ -29,6 +29,7 @@ struct TurnStart {
   std::shared_ptr<checkpoints::Capture> capture;  // of the files as they were
   std::string folder;                             // the task's, without links
   std::set<std::string> beside;                   // tasks that worked there at the same time
+  std::vector<std::string> edited_beside = {};    // by those of them that have ended
   bool dispatched = false;
   TurnCancel cancel = {};
 };
