@@ -174,6 +174,9 @@ void TarvApp::close(Cx& cx) {
   (void)write_drafts(take_unsaved_drafts());
   // These would keep the program running.
   turns.workers.close();
+  for (auto& [id, task] : work.tasks) {
+    if (task.running) record_turn(task, cx);
+  }
   if (settings.sign_in) settings.sign_in->cancel();
   if (window.update.cancel) window.update.cancel->cancel();
   task_search_ = {};

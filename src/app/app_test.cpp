@@ -1,6 +1,7 @@
 #include "src/app/prompt.h"
 #include "src/app/testing.h"
 
+#include "src/checkpoints/turns_file.h"
 #include "src/tasks/threads.h"
 
 namespace tarv::app {
@@ -47,6 +48,23 @@ TEST_F(Application, APromptWaitsForAnUndoInItsFolder) {
   update([&](TarvApp& self, TarvApp::Cx&) { self.turns.undo.erase(turn); });
   test.advance(200);
   EXPECT_THAT(prompt(), HasSubstr("Go on"));
+}
+
+TEST_F(Application, ATurnThatEndsWithTheWindowCanBeUndone) {
+  folder.write("work/a.txt", "before\n");
+  send("Change it");
+  test.advance(2000);
+  ASSERT_THAT(prompt(), HasSubstr("Change it"));
+  folder.write("work/a.txt", "agent\n");
+  engine().tell(R"({"sessionUpdate":"tool_call","toolCallId":"1","kind":"edit","title":"Edit",
+      "status":"completed","locations":[{"path":"a.txt"}]})");
+  test.draw();
+  const std::string id = task().id;
+  start(draw_composer);
+  test.run_until_idle();
+  const auto turns = checkpoints::load_turns(id);
+  ASSERT_TRUE(turns && turns->size() == 1);
+  EXPECT_EQ(turns->begin()->second.changes.size(), 1);
 }
 
 TEST_F(Application, SendsAPromptAndShowsTheReplyAsItComes) {

@@ -5,6 +5,7 @@
 #include "src/app/app.h"
 #include "src/checkpoints/prompts.h"
 #include "src/checkpoints/turns_file.h"
+#include "src/client/child.h"
 #include "src/state/updates.h"
 #include "src/text/i18n.h"
 
@@ -112,9 +113,18 @@ void TarvApp::look_at_files(const std::string& id, const ui::Channel<bool>& done
     capture->open(folder, closing);
     done.send(true);
   });
-  executor.after(patience_ms, [capture, done] {
+  const auto leave = [capture, done] {
     capture->give_up();
     done.send(false);
+  };
+  // In a large project waiting is no use; the look goes on and tells when that changes.
+  if (turns.late_looks[folder] >= 2) leave();
+  executor.after(patience_ms, [&app = cx.app(), weak = cx.weak(), folder, capture, leave] {
+    weak.update(app, [&](TarvApp& self, Cx&) {
+      int& late = self.turns.late_looks[folder];
+      late = capture->has_looked() ? 0 : late + 1;
+    });
+    leave();
   });
 }
 
@@ -139,14 +149,14 @@ void TarvApp::record_turn(TaskState& task, Cx& cx) {
   turns.workers.submit(
       cx.app().executor(), start.folder,
       [&app = cx.app(), weak = cx.weak(), id = task.id, engine = task.engine, prompt, capture = start.capture,
-       ended = std::move(ended), dispatched = start.dispatched] {
+       ended = std::move(ended), dispatched = start.dispatched, closing = turns.workers.closing()] {
+        if (closing.cancelled()) shutdown_engines();  // what they still do belongs to the turn
         const TurnCheckpoint turn = capture->close(ended);
         if (!dispatched) return;
         (void)checkpoints::add_turn(id, turn);
         app.executor().post([&app, weak, id, engine, prompt, turn] {
           weak.update(app, [&](TarvApp& self, Cx& cx) { self.turn_recorded(id, engine, prompt, turn, cx); });
         });
-        if (!turn.changes.empty()) checkpoints::prune(checkpoints::Store(turn));
       });
 }
 
@@ -154,6 +164,12 @@ void TarvApp::turn_recorded(const std::string& id, const Engine& engine, std::si
                             TurnCheckpoint turn, Cx& cx) {
   TaskState* task = work.task(id);
   if (!task) return;  // its list has the turn
+  // Behind the look of a prompt that waits already.
+  if (!turn.changes.empty())
+    turns.workers.submit(cx.app().executor(), real_folder(task->folder),
+                         [store = checkpoints::Store(turn), closing = turns.workers.closing()] {
+                           if (!closing.cancelled()) checkpoints::prune(store);
+                         });
   Turns& recorded = turns.checkpoints[id];
   const std::uint64_t ord = turn.ord;
   const bool has_news = turn.has_news();
@@ -253,7 +269,7 @@ void TarvApp::forget_checkpoints(const std::string& id, Cx& cx) {
 
 void TarvApp::warm_checkpoints(const std::string& folder, Cx& cx) {
   const std::string real = real_folder(folder);
-  // Large projects take a while: one at a time, or nothing else would get a thread.
+  // Large projects keep the disk busy for a while: one at a time.
   if (turns.workers.know(real) || !turns.workers.are_idle()) return;
   turns.workers.submit(cx.app().executor(), real,
                        [real, closing = turns.workers.closing()] { checkpoints::warm(real, closing); });

@@ -78,7 +78,7 @@ std::uint64_t count_skipped(const StagedTree& before, const StagedTree& after, P
     return now.kind != PathKinds::Found::file ||
            entry.second != FileStamp{now.info.size, now.info.modifiedNs};
   };
-  const auto is_new = [&](const std::string& path) { return !before.skips(path); };
+  const auto is_new = [&](const std::string& path) { return !path.ends_with('/') && !before.skips(path); };
   return static_cast<std::uint64_t>(std::ranges::count_if(before.stamps, is_changed) +
                                     std::ranges::count_if(after.skipped, is_new));
 }
@@ -87,6 +87,7 @@ std::uint64_t count_skipped(const StagedTree& before, const StagedTree& after, P
 
 void Capture::open(const std::string& folder, const CancelToken& cancel) {
   Kept<Before> found = look(folder, cancel);
+  has_looked_ = true;
   const std::lock_guard lock(mutex_);
   if (!before_) {
     before_ = std::move(found);
@@ -169,6 +170,11 @@ Kept<> Capture::compare(const Before& before, const EndedTurn& turn, TurnCheckpo
     TRY(store.write_ref("turn/" + id_ + "/after", after.id));
   }
   const auto edited = below_root(store, turn.edited), beside = below_root(store, turn.edited_beside);
+  const auto is_left_out = [&](const std::string& path) {
+    const bool is_large = before.tree.stamps.contains(path) || after.stamps.contains(path);
+    return !is_large && (before.tree.skips(path) || after.skips(path));
+  };
+  out.left_out = std::ranges::any_of(edited, is_left_out);
   const auto is_agents = [&](const std::string& path) {
     return edited.contains(path) && !beside.contains(path) && kinds.look(path).info.changedNs <= turn.ended;
   };

@@ -23,6 +23,7 @@ class Capture {
  public:
   // The project as it is now.
   void open(const std::string& folder, const CancelToken& cancel);
+  bool has_looked() const { return has_looked_; }
   // The prompt leaves without it: what is found from now on may be the agent's work.
   void give_up();
   // What the turn has changed. Once only.
@@ -37,6 +38,7 @@ class Capture {
   Kept<> compare(const Before& before, const EndedTurn& turn, TurnCheckpoint& out) const;
 
   const std::string id_ = new_turn_id();
+  std::atomic<bool> has_looked_ = false;
   std::mutex mutex_;
   std::optional<Kept<Before>> before_;
 };

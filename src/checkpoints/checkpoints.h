@@ -33,12 +33,13 @@ struct TurnCheckpoint {
   std::vector<CheckpointFile> changes;
   std::vector<std::string> shared;  // changed files that the agent's own edits don't explain
   std::uint64_t skipped = 0;        // changed files that are too large to keep
+  bool left_out = false;            // the agent also edited what is ignored or another repository's
   std::optional<SkipReason> why;
   // What Undo has put back: `after` is what stood there, with everything that the user had added.
   std::optional<std::vector<CheckpointFile>> undone;
   std::vector<std::string> told;  // the undone files that the agent knows of
 
-  bool has_news() const { return !changes.empty() || skipped > 0 || why; }
+  bool has_news() const { return !changes.empty() || skipped > 0 || left_out || why; }
 };
 
 using Turns = std::map<std::uint64_t, TurnCheckpoint>;  // of one task, by `ord`

@@ -39,6 +39,7 @@ json::Value to_json(const TurnCheckpoint& turn) {
       {"changes", to_json(turn.changes)},
       {"shared", to_json(turn.shared)},
       {"skipped", turn.skipped},
+      {"leftOut", turn.left_out},
       {"why", turn.why ? json::Value(reasons[static_cast<std::size_t>(*turn.why)]) : json::Value()},
       {"undone", turn.undone ? to_json(*turn.undone) : json::Value()},
       {"told", to_json(turn.told)}};
@@ -85,6 +86,8 @@ std::optional<TurnCheckpoint> read_turn(const json::Value& value) {
                       .told = read_texts(value.find("told"))};
   const json::Value* skipped = value.find("skipped");
   if (skipped) turn.skipped = skipped->unsignedInteger().value_or(0);
+  const json::Value* left_out = value.find("leftOut");
+  turn.left_out = left_out && left_out->boolean().value_or(false);
   const auto reason = std::ranges::find(reasons, json::textMember(value, "why"));
   if (reason != reasons.end()) turn.why = static_cast<SkipReason>(reason - reasons.begin());
   const json::Value* undone = value.find("undone");

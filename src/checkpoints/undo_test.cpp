@@ -225,6 +225,21 @@ TEST_F(UndoTurn, LeavesAloneWhatStoodThereBeforeItCouldBeKept) {
     EXPECT_TRUE(stands(name));
 }
 
+TEST_F(UndoTurn, TellsOfOtherRepositories) {
+  const TurnCheckpoint made = turn(
+      [&] {
+        write("old.txt", "new\n");
+        write("app/b.txt", "made\n");
+        git({"init", "-q", "app"});
+      },
+      {"old.txt", "app/b.txt"});
+  EXPECT_THAT(changes(made), ElementsAre("M old.txt"));
+  EXPECT_TRUE(made.left_out);
+  EXPECT_EQ(made.skipped, 0) << "it is no large file";
+  EXPECT_TRUE(load_turns("t")->at(made.ord).left_out);
+  EXPECT_FALSE(turn([&] { write("old.txt", "newer\n"); }, {"old.txt"}).left_out);
+}
+
 TEST_F(UndoTurn, FollowsNoLinks) {
   write("docs/a.txt", "a\n");
   folder_.write("outside.txt", "outside\n");

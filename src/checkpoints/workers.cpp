@@ -6,7 +6,7 @@ void Workers::submit(ui::Executor& executor, const std::string& folder, Job job)
   const std::lock_guard lock(queues_->mutex);
   std::deque<Job>& jobs = queues_->jobs[folder];
   jobs.push_back(std::move(job));
-  if (jobs.size() == 1) executor.in_background([queues = queues_, &jobs] { work(*queues, jobs); });
+  if (jobs.size() == 1) executor.on_own_thread([queues = queues_, &jobs] { work(*queues, jobs); });
 }
 
 bool Workers::know(const std::string& folder) const {

@@ -37,6 +37,7 @@ struct TurnStart {
 struct TurnTables {
   std::map<std::string, TurnStart> starts;  // by task
   std::set<std::string> stopped;            // before their prompt left
+  std::map<std::string, int> late_looks;    // by folder: how many in a row no prompt could wait for
 
   std::map<std::string, checkpoints::Turns> checkpoints;  // by task
   std::map<std::pair<std::string, std::uint64_t>, checkpoints::UndoState> undo;

@@ -13,6 +13,7 @@ Executor::~Executor() {
   ready_.notify_all();
   threads_.clear();
   if (saver_.joinable()) saver_.join();
+  own_threads_.clear();
 }
 
 void Executor::post(Work work) {
@@ -38,6 +39,17 @@ void Executor::in_background(Work work) {
     threads_.emplace_back([this](std::stop_token stop) { work_on(stop); });
   }
   ready_.notify_one();
+}
+
+void Executor::on_own_thread(Work work) {
+  if (one_thread_) return post(std::move(work));
+  own_threads_.remove_if([](const OwnThread& each) { return each.is_done.load(); });
+  OwnThread& own = own_threads_.emplace_back();
+  own.thread = std::jthread([&own, work = std::move(work)]() mutable {
+    work();
+    work = nullptr;
+    own.is_done = true;
+  });
 }
 
 void Executor::save(Work work) {

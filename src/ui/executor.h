@@ -1,6 +1,8 @@
 // Timers, work handed to the main thread and work done beside it.
 #pragma once
 
+#include <list>
+
 #include "native/std.h"
 
 namespace tarv::ui {
@@ -17,6 +19,8 @@ class Executor {
   void post(Work work);              // runs it on the main thread; from any thread
   void after(double ms, Work work);  // the same later; from the main thread only
   void in_background(Work work);
+  // Long work, on a thread of its own; it is done before the program ends.
+  void on_own_thread(Work work);
   // For changes of what is stored: beside the main thread, one after another, and all before the program
   // ends.
   void save(Work work);
@@ -32,6 +36,10 @@ class Executor {
   struct Timer {
     double due;
     Work work;
+  };
+  struct OwnThread {
+    std::atomic<bool> is_done = false;
+    std::jthread thread;
   };
   void work_on(std::stop_token stop);
   void save_all();
@@ -49,6 +57,7 @@ class Executor {
   std::vector<Work> unsaved_;
   bool saves_ = false;
   std::jthread saver_;
+  std::list<OwnThread> own_threads_;
 };
 
 }  // namespace tarv::ui

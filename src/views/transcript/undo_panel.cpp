@@ -57,6 +57,14 @@ Element file_row(const CheckpointFile& file, const Theme& theme) {
       .child(Box().min_width(0).one_line().font_family(Family::mono).font_size(12).child(file.path));
 }
 
+Element limits(const Theme& theme) {
+  return Box()
+      .color(theme.text_4)
+      .child(
+          tr("Undo covers files in this project. It leaves out ignored files such as .env and node_modules, "
+             "large files, and Git commits."));
+}
+
 Element file_list(const Panel& panel) {
   constexpr std::size_t most = 50;
   const std::vector<CheckpointFile>& files = panel.turn.changes;
@@ -64,12 +72,7 @@ Element file_list(const Panel& panel) {
   for (const CheckpointFile& file : std::span(files).first(std::min(files.size(), most)))
     list.child(file_row(file, panel.theme));
   if (files.size() > most) list.child(many("and {n} more", files.size() - most));
-  return list.child(
-      Box()
-          .color(panel.theme.text_4)
-          .child(tr(
-              "Undo covers files in this project. It leaves out ignored files such as .env and node_modules, "
-              "large files, and Git commits.")));
+  return list.child(limits(panel.theme));
 }
 
 Element named_files(const Panel& panel, const char* title, const std::vector<std::string>& files) {
@@ -147,6 +150,8 @@ Element undo_panel(const TarvApp& app, const RowPlace& place, Cx& cx) {
   if (!turn->undone && turn->skipped == 1) out.child(tr("1 large file also changed and cannot be undone."));
   if (!turn->undone && turn->skipped > 1)
     out.child(many("{n} large files also changed and cannot be undone.", turn->skipped));
+  const bool tells_limits = open && !turn->changes.empty();
+  if (!turn->undone && turn->left_out && !tells_limits) out.child(limits(panel.theme));
   if (turn->why) out.child(reason(*turn->why));
   if (state && std::holds_alternative<std::string>(*state)) out.child(std::get<std::string>(*state));
   if (state && std::holds_alternative<Conflict>(*state))
