@@ -158,8 +158,7 @@ Result<SessionCopy> forkSession(const std::shared_ptr<SessionStore>& store, cons
   if (!TRY(store->sessionFolder(id))) {
     std::string reason;
     const auto converted = convertSession(store, id, {}, reason);
-    if (!converted)
-      return fail(converted.error() == Error::SessionNotFound ? Error::NotFound : converted.error());
+    if (!converted && converted.error() != Error::SessionNotFound) return fail(converted.error());
   }
   return Copier(store, id).run(true);
 }

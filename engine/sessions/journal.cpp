@@ -42,7 +42,8 @@ Result<std::unique_ptr<SessionJournal>> SessionJournal::create(std::shared_ptr<S
     const fs::Folder* root = TRY(store->root());
     if (fs::exists(*root, *session.id)) return fail(Error::Exists);
     SessionIndex index = TRY(IndexFile::read(*root));
-    if (const IndexedSession* entry = index.find(*session.id); entry && !entry->deleted)
+    const IndexedSession* entry = index.find(*session.id);
+    if (entry && !entry->deleted && !session.importedMs)  // a folder that is lost may be brought in again
       return fail(Error::Exists);
   }
   SessionCreated created{.id = session.id.value_or(newSessionId()),

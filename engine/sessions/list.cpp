@@ -176,7 +176,7 @@ Result<SessionIndex> currentIndex(SessionStore& store, const std::optional<std::
   for (const std::string& id : away) index.remove(id);
   // Where a folder counts the folders in it, one look shows that the store is alone there.
   const auto around = fs::statPath(*root, "..");
-  if (!around || around->links != 3) addPreviousSessions(store, index);
+  if (!around || around->links != 3) addPreviousSessions(store, index, away);
   return index;
 }
 

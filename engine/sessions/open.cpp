@@ -9,6 +9,7 @@
 #include "engine/base/text/utf8.h"
 #include "engine/sessions/conversion/convert.h"
 #include "engine/sessions/conversion/home_files.h"
+#include "engine/sessions/conversion/previous_sessions.h"
 #include "engine/sessions/line.h"
 
 namespace tarv::sessions {
@@ -75,7 +76,8 @@ Result<> convertFirst(const std::shared_ptr<SessionStore>& store, const std::str
   const auto converted =
       convertSession(store, id, {.lockWaitMs = lockWaitMs, .tell = report.progress}, reason);
   if (!converted && !reason.empty())
-    report.refusal = fmt::format("{}; run `tarv session recover {}`", reason, id);
+    report.refusal =
+        isPreviousDamaged(*store, id) ? fmt::format("{}; run `tarv session recover {}`", reason, id) : reason;
   if (!converted) return fail(converted.error());
   for (const LeftOutFile& file : converted->leftOut) report.notes.push_back(describeLeftOut(file, id));
   return {};
@@ -99,7 +101,9 @@ Result<std::unique_ptr<Session>> resumeSession(std::shared_ptr<SessionStore> sto
   auto session = Session::open(store, id, options);
   if (!session && session.error() == Error::NotFound) {
     ConversionReport unheard;
-    TRY(convertFirst(store, id, options.lockWaitMs, report ? *report : unheard));
+    const auto converted = convertFirst(store, id, options.lockWaitMs, report ? *report : unheard);
+    // Another tarv may have converted it just now.
+    if (!converted && converted.error() != Error::SessionNotFound) return fail(converted.error());
     session = Session::open(store, id, options);
   } else if (session) {
     sweepEarlierFolders(*store, id);

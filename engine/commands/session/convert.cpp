@@ -11,6 +11,7 @@
 #include "engine/sessions/conversion/convert.h"
 #include "engine/sessions/conversion/kept_folders.h"
 #include "engine/sessions/conversion/previous_folders.h"
+#include "engine/sessions/saved_session.h"
 
 namespace tarv::session_cli {
 namespace {
@@ -109,11 +110,15 @@ Result<Report> convertAll(const std::shared_ptr<sessions::SessionStore>& store) 
     if (entry.kind != fs::FileKind::folder) continue;
     const auto kind = sessions::classifyPrevious(*previous, entry.name);
     if (kind && *kind != sessions::PreviousKind::session) continue;
-    const auto stored = store->sessionFolder(entry.name);
-    if (stored && *stored)
+    const auto copy = sessions::readSession(*store, entry.name);
+    if (copy)
       sessions::sweepEarlierFolders(*store, entry.name);
-    else
+    else if (copy.error() == Error::NotFound || copy.error() == Error::InvalidArgument)
       TRY(convertOne(store, entry.name, report));
+    else
+      report.skipped.push_back(
+          {entry.name, Error::InvalidSessionFormat,
+           fmt::format("the new store can't read its copy ({})", errorName(copy.error()))});
   }
   report.kept = TRY(listKeptFolders(*store));
   return report;

@@ -33,7 +33,8 @@ std::optional<SourceRecord> sourceOf(SessionStore& store, const std::string& id)
 // folder of the session itself stays, too, since sweepEarlierFolders begins there.
 bool removeEarlier(SessionStore& store, const fs::Folder& previous, const HeldPrevious& earlier) {
   const auto source = sourceOf(store, earlier.id);
-  if (source && source->leftOutCount() == 0) {
+  // The fingerprint takes long where the log is; its size shows most changes.
+  if (source && source->leftOutCount() == 0 && source->logBytes == logBytes(earlier.folder)) {
     const auto now = fingerprintPrevious(earlier.folder);
     if (now && *now == source->fingerprint) return moveToTrash(previous, earlier.id, "converted");
   }
@@ -191,7 +192,7 @@ Result<Conversion> convertSession(const std::shared_ptr<SessionStore>& store, co
     return fail(Error::InvalidSessionFormat);
   }
   const SessionIndex index = TRY(IndexFile::read(*TRY(store->root())));
-  if (index.find(id) && !isStored(*store, id)) {
+  if (const IndexedSession* known = index.find(id); known && known->deleted && !isStored(*store, id)) {
     reason = fmt::format("the session {} was deleted from the new store", id);
     return fail(Error::InvalidSessionFormat);
   }

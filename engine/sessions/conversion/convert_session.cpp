@@ -112,13 +112,14 @@ Result<StagedSession> Staging::write(Session& session, PreviousSession previous)
     leaveOut(file.file, file.missing ? LeftOutCause::unavailable : LeftOutCause::unreadable);
   TRY(copyTerminal(session));
   const auto passOver = std::span(ownRecords).subspan(previous.olderForm ? 2 : 0);
-  const std::size_t files = TRY(carrySideFiles(session, held_.folder, passOver, leftOut_));
+  const std::size_t files = TRY(carrySideFiles(session, held_.folder, passOver, leftOut_)).size();
   std::set<std::string> named;
   std::erase_if(leftOut_, [&](const LeftOutFile& file) { return !named.insert(file.file).second; });
   if (auto identities = readToolIdentities(held_.folder))
     TRY(session.setToolIdentities(std::move(*identities)));
 
-  plan_.children.push_back(SetValue{SetKey::v1Source, writeSourceRecord(previous.fingerprint, leftOut_), {}});
+  plan_.children.push_back(SetValue{
+      SetKey::v1Source, writeSourceRecord(previous.fingerprint, leftOut_, logBytes(held_.folder)), {}});
   TRY(session.recordChildren(std::move(plan_.children)));
 
   // The earlier folder will be deleted: what is in the log must be all there.

@@ -267,6 +267,34 @@ TEST_F(ConversionTest, KeepsTheRecordsOfAnOlderForm) {
   EXPECT_EQ(recordOf(history.at(0))->steps.at(0).assistant, "I run it.");
 }
 
+TEST_F(ConversionTest, AListOfSubagentsCannotTakeTheUsersOwnSessions) {
+  folder("mine").turn("My own", "Yes.").save();
+  folder("s1").turn("Why?", "So.").child("mine").save();
+  ASSERT_TRUE(convert()) << reason_;
+  EXPECT_TRUE(isThere("mine"));
+  folder("s2").turn("Why?", "So.").child("mine").save();
+  EXPECT_EQ(removeSession(*store_, "s2"), 0u);
+  EXPECT_TRUE(isThere("mine"));
+  EXPECT_EQ(listSessions(*store_, {})->sessions.size(), 2u);
+}
+
+// As after a backup that was restored in part.
+TEST_F(ConversionTest, TakesASessionAgainWhoseCopyIsLost) {
+  folder("s1").turn("Why?", "So.").save();
+  ASSERT_TRUE(convert());
+  EXPECT_EQ(listSessions(*store_, {})->sessions.size(), 1u);
+  std::filesystem::remove_all(path("s1"));
+  folder("s1").turn("Why?", "So.").save();
+  EXPECT_EQ(listSessions(*store_, {})->sessions.size(), 1u);
+  ASSERT_TRUE(convert()) << reason_;
+  EXPECT_THAT(prompts("s1"), ElementsAre("Why?"));
+
+  ASSERT_TRUE(removeSession(*store_, "s1"));
+  folder("s1").turn("Why?", "So.").save();
+  EXPECT_FALSE(convert());
+  EXPECT_EQ(reason_, "the session s1 was deleted from the new store");
+}
+
 TEST_F(ConversionTest, RefusesWhatItCannotRead) {
   folder("s1").turn("Why?", "So.").rawLine("{}\n").turn("More", "Yes.").save();
   EXPECT_EQ(convert().error(), Error::InvalidSessionFormat);

@@ -20,11 +20,15 @@ Result<> moveTerminal(const fs::Folder& from, const std::string& to) {
   return fs::sync(target);
 }
 
-Result<std::size_t> adopt(const fs::Folder& files, Session& session) {
+// Whether the folder may go. What stays in it is not stored again the next time.
+Result<bool> adopt(const fs::Folder& files, Session& session) {
   std::vector<LeftOutFile> leftOut;
-  const std::size_t count = TRY(carrySideFiles(session, files, std::span(&terminal, 1), leftOut));
+  const std::vector<std::string> stored =
+      TRY(carrySideFiles(session, files, std::span(&terminal, 1), leftOut));
   TRY(moveTerminal(files, session.toolFolder()));
-  return leftOut.empty() ? Result<std::size_t>(count) : fail(Error::ReadFailed);
+  if (leftOut.empty()) return true;
+  for (const std::string& file : stored) TRY(fs::deleteFile(files, file));
+  return false;
 }
 
 }  // namespace
@@ -34,8 +38,10 @@ void adoptHomeFiles(const SessionStore& store, Session& session) {
   if (!fs::exists(fs::here, path)) return;
   const auto files = fs::open(fs::here, path, {.folder = true, .followLinks = false});
   const auto adopted = files ? adopt(*files, session) : fail(files.error());
-  const Result<> deleted = adopted ? fs::deleteTree(fs::here, path) : fail(adopted.error());
-  log::trace("session", "event=home_files session={} files={} error={}", session.id(), adopted.value_or(0),
+  const Result<> deleted = !adopted   ? fail(adopted.error())
+                           : *adopted ? fs::deleteTree(fs::here, path)
+                                      : fail(Error::ReadFailed);
+  log::trace("session", "event=home_files session={} error={}", session.id(),
              errorName(deleted ? Error::None : deleted.error()));
 }
 

@@ -26,7 +26,8 @@ std::string reasonOf(const LeftOutFile& file) {
   return "it is missing or not what its result records";
 }
 
-std::string writeSourceRecord(std::string_view fingerprint, const std::vector<LeftOutFile>& leftOut) {
+std::string writeSourceRecord(std::string_view fingerprint, const std::vector<LeftOutFile>& leftOut,
+                              std::uint64_t logBytes) {
   constexpr std::size_t mostNamed = 32;
   std::string text;
   json::JsonWriter out(text);
@@ -37,8 +38,14 @@ std::string writeSourceRecord(std::string_view fingerprint, const std::vector<Le
         .member("cause", leftOutCauseNames[static_cast<std::size_t>(file.cause)])
         .member("bytes", file.bytes)
         .endObject();
-  out.endArray().member("left_out_total", std::uint64_t{leftOut.size()}).endObject();
+  out.endArray().member("left_out_total", std::uint64_t{leftOut.size()});
+  out.member("log_bytes", logBytes).endObject();
   return text;
+}
+
+std::uint64_t logBytes(const fs::Folder& earlier) {
+  const auto log = fs::statPath(earlier, "events.jsonl");
+  return log ? log->size : 0;
 }
 
 std::optional<SourceRecord> parseSourceRecord(std::string_view text, std::string_view session) {
@@ -47,6 +54,8 @@ std::optional<SourceRecord> parseSourceRecord(std::string_view text, std::string
   SourceRecord record{.fingerprint = std::string(json::textMember(*value, "fingerprint"))};
   if (const json::Value* total = value->find("left_out_total"))
     record.leftOutTotal = total->unsignedInteger().value_or(0);
+  if (const json::Value* bytes = value->find("log_bytes"))
+    record.logBytes = bytes->unsignedInteger().value_or(0);
   const json::Value* files = value->find("left_out");
   for (const json::Value& file : files && files->array() ? *files->array() : json::Array()) {
     const auto* cause = std::ranges::find(leftOutCauseNames, json::textMember(file, "cause"));

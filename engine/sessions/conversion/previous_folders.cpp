@@ -120,6 +120,14 @@ Result<PreviousTree> holdWithSubagents(const fs::Folder& previous, const std::st
   std::string reason;
   auto tree = holdPreviousTree(previous, id, waitMs, reason);
   subagentsLost = !tree && tree.error() == Error::InvalidSessionFormat;
+  if (tree) {
+    // A damaged list may name sessions of the user's own.
+    const auto isOwn = [&](const std::string& session) {
+      return session != id && classifyPrevious(previous, session) == PreviousKind::session;
+    };
+    std::erase_if(tree->records.nodes, [&](const SessionTreeNode& node) { return isOwn(node.id); });
+    std::erase_if(tree->sessions, [&](const HeldPrevious& session) { return isOwn(session.id); });
+  }
   if (!subagentsLost) return tree;
   log::trace("convert", "event=subagents_unreadable session={} reason={}", id, reason);
   auto root = TRY(holdPrevious(previous, id, waitMs));
@@ -129,16 +137,20 @@ Result<PreviousTree> holdWithSubagents(const fs::Folder& previous, const std::st
   return alone;
 }
 
-void addPreviousSessions(const SessionStore& store, SessionIndex& index) {
+void addPreviousSessions(const SessionStore& store, SessionIndex& index,
+                         const std::vector<std::string>& lost) {
   const auto previous = store.previousStore();
   const auto entries = previous && *previous ? fs::list(**previous) : fail(Error::NotFound);
   for (const fs::Entry& entry : entries.value_or(std::vector<fs::Entry>())) {
-    if (entry.kind != fs::FileKind::folder || !isPreviousId(entry.name) || index.find(entry.name)) continue;
+    const bool isLost = std::ranges::find(lost, entry.name) != lost.end();
+    if (entry.kind != fs::FileKind::folder || !isPreviousId(entry.name)) continue;
+    if (index.find(entry.name) && !isLost) continue;
     const auto found = classifyPrevious(**previous, entry.name);
     if (!found)
       log::trace("convert", "event=folder_unclear session={} error={}", entry.name, errorName(found.error()));
     else if (*found != PreviousKind::session)
       continue;
+    if (isLost) index.forget(entry.name);
     index.put(summaryOf(**previous, entry.name));
   }
 }

@@ -19,7 +19,9 @@ bool isPreviousSession(const SessionStore& store, const std::string& id);
 Result<PreviousTree> holdWithSubagents(const fs::Folder& previous, const std::string& id, std::int64_t waitMs,
                                        bool& subagentsLost);
 
-// Adds those that the store doesn't know to what a listing shows.
-void addPreviousSessions(const SessionStore& store, SessionIndex& index);
+// Adds those that the store doesn't know to what a listing shows. `lost`: it knows them, but has no folder of
+// them.
+void addPreviousSessions(const SessionStore& store, SessionIndex& index,
+                         const std::vector<std::string>& lost = {});
 
 }  // namespace tarv::sessions

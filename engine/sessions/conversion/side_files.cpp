@@ -92,16 +92,18 @@ Result<> storeAll(Session& session, const fs::Folder& from, std::vector<SideFile
 
 }  // namespace
 
-Result<std::size_t> carrySideFiles(Session& session, const fs::Folder& from,
-                                   std::span<const std::string_view> passOver,
-                                   std::vector<LeftOutFile>& leftOut) {
+Result<std::vector<std::string>> carrySideFiles(Session& session, const fs::Folder& from,
+                                                std::span<const std::string_view> passOver,
+                                                std::vector<LeftOutFile>& leftOut) {
   std::vector<SideFile> files;
   findFiles(from, "", passOver, 0, files);
   TRY(storeAll(session, from, files));
 
   std::map<std::string, std::string> moved;
+  std::vector<std::string> paths;
   for (SideFile& file : files) {
     if (!file.cause) {
+      paths.push_back(file.path);
       moved.emplace(std::move(file.path), std::move(file.blob));
       continue;
     }
@@ -110,7 +112,7 @@ Result<std::size_t> carrySideFiles(Session& session, const fs::Folder& from,
     leftOut.push_back({session.id(), std::move(file.path), *file.cause, file.bytes});
   }
   if (!moved.empty()) TRY(session.addMoved(moved));
-  return moved.size();
+  return paths;
 }
 
 }  // namespace tarv::sessions

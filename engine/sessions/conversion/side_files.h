@@ -9,11 +9,11 @@
 
 namespace tarv::sessions {
 
-// Stores all files in `from` with the session, to be read again by their paths there, and answers how many
+// Stores all files in `from` with the session, to be read again by their paths there, and answers which
 // they are. `passOver` names entries that are no such files. What can't be carried over is added to
 // `leftOut`.
-Result<std::size_t> carrySideFiles(Session& session, const fs::Folder& from,
-                                   std::span<const std::string_view> passOver,
-                                   std::vector<LeftOutFile>& leftOut);
+Result<std::vector<std::string>> carrySideFiles(Session& session, const fs::Folder& from,
+                                                std::span<const std::string_view> passOver,
+                                                std::vector<LeftOutFile>& leftOut);
 
 }  // namespace tarv::sessions
