@@ -164,6 +164,10 @@ Kept<> Capture::compare(const Before& before, const EndedTurn& turn, TurnCheckpo
     });
     if (out.changes.size() > most_changes) return std::unexpected(SkipReason::too_large);
   }
+  for (CheckpointFile& change : out.changes) {
+    if (change.before && before.tree.private_files.contains(change.path)) change.before->set_private();
+    if (change.after && after.private_files.contains(change.path)) change.after->set_private();
+  }
   out.skipped = count_skipped(before.tree, after, kinds);
   if (!out.changes.empty()) {
     TRY(store.write_ref("turn/" + id_ + "/before", before.tree.id));

@@ -15,6 +15,12 @@ struct FileState {
   std::string object;  // of the store: the content, or where the link leads
   bool operator==(const FileState&) const = default;
   bool is_link() const { return mode == "120000"; }
+  bool is_program() const { return mode.starts_with("1007"); }
+  // Only its owner may read it: "100600" or "100700", which git doesn't tell.
+  bool is_private() const { return !is_link() && mode.ends_with("00"); }
+  void set_private() {
+    if (!is_link()) mode.replace(mode.size() - 2, 2, "00");
+  }
 };
 
 struct CheckpointFile {

@@ -41,7 +41,8 @@ DiskFile read_entry(const fs::Folder& folder, std::string_view name) {
   if (!content) return {.kind = DiskFile::unreadable};
   return {.kind = info->isLink() ? DiskFile::link : DiskFile::file,
           .content = std::move(*content),
-          .is_program = info->isFile() && (info->mode & 0100) != 0};
+          .is_program = info->isFile() && (info->mode & 0100) != 0,
+          .is_private = info->isFile() && info->isPrivate()};
 }
 
 // Owner, rights and attributes stay those of the file that is replaced.
@@ -61,7 +62,7 @@ Result<> take_over(const fs::Folder& folder, std::string_view old, const fs::Fil
 Result<> write_entry(const fs::Folder& folder, const std::string& name, const DiskFile& wanted,
                      std::string_view old) {
   if (wanted.kind == DiskFile::link) return io().makeLink(wanted.content, folder, name);
-  const std::uint32_t mode = wanted.is_program ? 0777 : 0666;
+  const std::uint32_t mode = (wanted.is_program ? 0777 : 0666) & (wanted.is_private ? 0700 : 0777);
   const fs::File file =
       TRY(fs::open(folder, name, {.access = Access::write, .create = Create::newOnly, .mode = mode}));
   TRY(take_over(folder, old, file, wanted.is_program));

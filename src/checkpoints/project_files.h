@@ -31,8 +31,11 @@ struct DiskFile {
   enum Kind : std::uint8_t { absent, file, link, unreadable } kind = absent;
   std::string content;  // of a link: where it leads
   bool is_program = false;
+  bool is_private = false;  // for its owner only: counts where the file is made anew
   bool same_content(const DiskFile& other) const { return kind == other.kind && content == other.content; }
-  bool operator==(const DiskFile&) const = default;
+  bool operator==(const DiskFile& other) const {
+    return same_content(other) && is_program == other.is_program;
+  }
 };
 DiskFile read_disk_file(const fs::Folder& root, const std::string& path);
 

@@ -21,7 +21,9 @@ struct Changed {
 // Sorts what changed into what git takes, what it forgets and what is left out.
 class Staging {
  public:
-  Staging(const Store& store, const fs::Folder& root) : store_(store), root_(root), kinds_(root) {}
+  Staging(const Store& store, const fs::Folder& root) : store_(store), root_(root), kinds_(root) {
+    out.private_files = read_private_files();
+  }
 
   Kept<> add(const std::string& path) {
     using Found = PathKinds::Found;
@@ -35,6 +37,8 @@ class Staging {
       added.push_back({path, {}});
     } else if (found.kind == Found::file && stamp.size <= limit_ && fs::openFile(root_, path)) {
       added.push_back({path, stamp});
+      out.private_files.erase(path);
+      if (found.info.isPrivate()) out.private_files.insert(path);
     } else {
       if (found.kind == Found::file) out.stamps[path] = stamp;
       if (found.kind == Found::file || found.kind == Found::refused) out.skipped.insert(path);
@@ -67,11 +71,27 @@ class Staging {
     return {};
   }
 
+  // For the next look, which sees only what has changed.
+  Kept<> keep_private_files() const {
+    if (added.empty()) return {};
+    std::string paths;
+    for (const std::string& path : out.private_files) paths.append(path) += '\0';
+    if (!fs::writeFile(fs::here, private_list(), paths)) return std::unexpected(SkipReason::failed);
+    return {};
+  }
+
   StagedTree out;
   std::vector<Changed> added;
   std::vector<std::string> removed;
 
  private:
+  std::string private_list() const { return store_.folder() + "/private"; }
+  std::set<std::string> read_private_files() const {
+    std::set<std::string> paths;
+    const std::string list = fs::readFile(fs::here, private_list()).value_or("");
+    for (std::string_view rest = list; !rest.empty();) paths.emplace(text::next(rest, '\0'));
+    return paths;
+  }
   std::string limit_file() const { return store_.folder() + "/limit"; }
   std::uint64_t read_limit() const {
     const auto text = fs::readFile(fs::here, limit_file());
@@ -104,6 +124,7 @@ Kept<StagedTree> stage_changes(const Store& store, const Limit& limit) {
     if (std::exchange(last, path) != path && text::isValidUtf8(path)) TRY(staging.add(std::string(path)));
   }
   TRY(staging.keep_within_sum());
+  TRY(staging.keep_private_files());
 
   if (!staging.removed.empty()) {
     std::string paths;

@@ -20,6 +20,7 @@ struct StagedTree {
   std::string id;
   std::set<std::string> skipped;            // what stands there but could not be kept; folders end with "/"
   std::map<std::string, FileStamp> stamps;  // of skipped files
+  std::set<std::string> private_files;      // that only their owner may read
   // Whether the path, or a folder above it, was skipped.
   bool skips(const std::string& path) const;
 };

@@ -81,7 +81,8 @@ class Undoing {
     if (!content) return {.kind = DiskFile::unreadable};
     return {.kind = state->is_link() ? DiskFile::link : DiskFile::file,
             .content = std::move(*content),
-            .is_program = state->mode == "100755"};
+            .is_program = state->is_program(),
+            .is_private = state->is_private()};
   }
 
   Conflict find_conflict() {
@@ -150,6 +151,7 @@ class Undoing {
     const std::string id(text::trim(*saved));
     const char* mode = now.kind == DiskFile::link ? "120000" : now.is_program ? "100755" : "100644";
     was = FileState{mode, id};
+    if (now.is_private) was->set_private();
     return store_.write_ref("turn/" + turn_.id + "/saved-" + id, id).has_value();
   }
 

@@ -100,6 +100,7 @@ class UndoTurn : public testing::Test {
 TEST_F(UndoTurn, PutsEveryKindOfChangeBackAndBringsItAgain) {
   write("kept/empty/.env", "secret");  // ignored
   write("gone/file", "gone\n");
+  ASSERT_TRUE(native::setMode(*fs::openFile(fs::here, project_ + "/gone/file"), 0600));
   write("tool.sh", "echo\n");
   write("place", "a file\n");
   ASSERT_TRUE(runtime::io().makeLink("old.txt", fs::here, project_ + "/link"));
@@ -121,6 +122,7 @@ TEST_F(UndoTurn, PutsEveryKindOfChangeBackAndBringsItAgain) {
   const TurnCheckpoint undone = change(made);
   EXPECT_EQ(read("old.txt"), "old\n");
   EXPECT_EQ(read("gone/file"), "gone\n");
+  EXPECT_EQ(fs::statPath(fs::here, project_ + "/gone/file")->mode, 0600) << "it may hold a secret";
   EXPECT_EQ(read("place"), "a file\n");
   EXPECT_EQ(*fs::readLink(fs::here, project_ + "/link"), "old.txt");
   EXPECT_EQ(fs::statPath(fs::here, project_ + "/tool.sh")->mode & 0111, 0);
