@@ -77,7 +77,7 @@ TEST_F(MonitorsTest, ACommandIsFollowedToItsEnd) {
 
 TEST_F(MonitorsTest, ALineEndsTheWatchAndTheCommand) {
   const std::string command =
-      "sleep 2.5; echo building; echo BUILD DONE; touch before; sleep 600; touch after";
+      "sleep 2.5; printf 'building\\nBUILD DONE\\n'; touch before; sleep 600; touch after";
   call({{"action", "start"}, {"command", command}, {"until", "DONE$"}});
   EXPECT_THAT(event(1), HasSubstr(R"("ended":"until matched")"));
   EXPECT_TRUE(isOver());
