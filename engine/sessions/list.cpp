@@ -23,29 +23,54 @@ std::uint64_t toMs(std::int64_t nanoseconds) {
   return static_cast<std::uint64_t>(std::max<std::int64_t>(nanoseconds / 1'000'000, 0));
 }
 
-bool isChanged(const fs::Folder& root, const IndexedSession& entry) {
-  const auto log = fs::statPath(root, entry.id + "/log.jsonl");
-  return log && log->isFile() && (log->size != entry.log || toMs(log->modifiedNs) != entry.logMtime);
-}
+// The store's folders, sorted by name, and the state of the log in each.
+struct StoredLogs {
+  std::vector<fs::Entry> folders;
+  std::vector<std::optional<fs::FileInfo>> logs;
 
-// Those whose logs say more than the index. Of thousands of sessions, several threads look at a share each.
-std::vector<std::string> findChanged(const fs::Folder& root,
-                                     const std::vector<const IndexedSession*>& sessions) {
-  std::vector<char> changed(sessions.size());
-  const std::size_t share = std::max<std::size_t>(sessions.size() / 4 + 1, 1000);
+  // Null: the session has no folder.
+  const std::optional<fs::FileInfo>* find(std::string_view id) const {
+    const auto folder = std::ranges::lower_bound(folders, id, {}, &fs::Entry::name);
+    return folder == folders.end() || folder->name != id ? nullptr : &logs[folder - folders.begin()];
+  }
+};
+
+// Of thousands of sessions, several threads look at a share each.
+Result<StoredLogs> findLogs(const fs::Folder& root) {
+  StoredLogs found{.folders = TRY(named(fs::list(root))), .logs = {}};
+  std::erase_if(found.folders, [](const fs::Entry& entry) { return entry.kind != fs::FileKind::folder; });
+  found.logs.resize(found.folders.size());
+  const std::size_t share = std::max<std::size_t>(found.folders.size() / 4 + 1, 1000);
   const auto look = [&](std::size_t from) {
-    for (std::size_t i = from; i < std::min(from + share, sessions.size()); ++i)
-      changed[i] = isChanged(root, *sessions[i]);
+    for (std::size_t i = from; i < std::min(from + share, found.folders.size()); ++i) {
+      const auto log = fs::statPath(root, found.folders[i].name + "/log.jsonl");
+      if (log && log->isFile()) found.logs[i] = *log;
+    }
   };
   {
     std::vector<std::jthread> others;
-    for (std::size_t from = share; from < sessions.size(); from += share) others.emplace_back(look, from);
+    for (std::size_t from = share; from < found.folders.size(); from += share)
+      others.emplace_back(look, from);
     look(0);
   }
-  std::vector<std::string> ids;
-  for (std::size_t i = 0; i < sessions.size(); ++i)
-    if (changed[i]) ids.push_back(sessions[i]->id);
-  return ids;
+  return found;
+}
+
+// Both at once where there is much of both.
+Result<std::pair<SessionIndex, StoredLogs>> readStore(const fs::Folder& root) {
+  constexpr std::uint64_t large = 1 << 20;
+  const auto file = fs::statPath(root, "index.jsonl");
+  if (!file || file->size < large) {
+    SessionIndex index = TRY(IndexFile::read(root));
+    return std::pair(std::move(index), TRY(findLogs(root)));
+  }
+  Result<StoredLogs> logs = fail(Error::Io);
+  Result<SessionIndex> index = fail(Error::Io);
+  {
+    std::jthread beside([&] { logs = findLogs(root); });
+    index = IndexFile::read(root);
+  }
+  return std::pair(TRY(std::move(index)), TRY(std::move(logs)));
 }
 
 // Newest first; of one time, the greater id first.
@@ -130,26 +155,25 @@ Result<SessionIndex> currentIndex(SessionStore& store, const std::optional<std::
     addPreviousSessions(store, earlier);
     return earlier;
   }
-  SessionIndex index = TRY(IndexFile::read(*root));
+  auto [index, logs] = TRY(readStore(*root));
   if (index.skipped > 0)
     if (auto repaired = store.index().repair(*root); !repaired)
       log::trace("session", "event=index_stale error={}", errorName(repaired.error()));
 
-  std::vector<fs::Entry> folders = TRY(named(fs::list(*root)));  // sorted by name
-  std::erase_if(folders, [](const fs::Entry& entry) { return entry.kind != fs::FileKind::folder; });
-  std::vector<const IndexedSession*> present;
-  std::vector<std::string> away;  // a folder that isn't there may come back: the index keeps it
+  std::vector<std::string> changed;  // their logs say more than the index
+  std::vector<std::string> away;     // a folder that isn't there may come back: the index keeps it
   for (const IndexedSession& entry : index.entries()) {
     if (entry.deleted || entry.child) continue;
-    if (!std::ranges::binary_search(folders, entry.id, {}, &fs::Entry::name))
+    const std::optional<fs::FileInfo>* log = logs.find(entry.id);
+    if (!log)
       away.push_back(entry.id);
-    else if (!workspace || entry.workspace == *workspace)
-      present.push_back(&entry);
+    else if ((!workspace || entry.workspace == *workspace) && *log &&
+             ((*log)->size != entry.log || toMs((*log)->modifiedNs) != entry.logMtime))
+      changed.push_back(entry.id);
   }
-  std::vector<std::string> changed = findChanged(*root, present);
   // A session whose first index line was lost with the process that wrote it, or that was struck off while
   // its folder was away.
-  for (const fs::Entry& folder : folders) {
+  for (const fs::Entry& folder : logs.folders) {
     const IndexedSession* known = index.find(folder.name);
     if ((known && !known->deleted) || !isSessionId(folder.name)) continue;
     if (known) index.forget(folder.name);
