@@ -19,7 +19,7 @@ endfunction()
 tarv_folder(src/commands DEPS src/accounts engine/auth/sign_in ${services} src/ui engine/base native)
 tarv_desktop_library(tarv_commands src/commands tarvDesktopCommand)
 
-tarv_folder(src/launch DEPS src/views src/app src/client src/state ${services} src/ui/qt src/ui engine/base native)
+tarv_folder(src/launch DEPS src/views src/backdrop src/app src/client src/state ${services} src/ui/qt src/ui engine/base native)
 tarv_desktop_library(tarv_desktop src/launch tarvOpenDesktop)
 if(TARGET tarv_src_launch_test)
   add_dependencies(tarv_src_launch_test tarv)  # its engine

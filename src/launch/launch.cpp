@@ -7,6 +7,7 @@
 #include "engine/base/version.h"
 #include "native/crash.h"
 #include "native/folders.h"
+#include "src/backdrop/sky.h"
 #include "src/client/child.h"
 #include "src/config/connections.h"
 #include "src/config/engine_command.h"
@@ -71,6 +72,10 @@ int open_desktop(int argument_count, char** arguments) {
     Preferences& preferences = db::preferences();
     i18n::load_language(i18n::system_language(preferences.text("language")), assets);
     theme::apply_theme(preferences, app);
+    // The first frame shows them: painted while the window opens.
+    for (const int phase : {0, 1})
+      app.executor().in_background(
+          [phase, dark = ui::theme_of(app).is_dark()] { (void)backdrop::sky_image(phase, dark); });
     app.reduced_motion = preferences.flag("reduced_motion", false);
     const auto appearance = app.on_appearance_changed([&](ui::App& app) {
       if (theme::theme_choice(preferences) == "system") theme::apply_theme(preferences, app);
