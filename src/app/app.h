@@ -175,6 +175,7 @@ class TarvApp {
   void branch_changed(const Outcome<std::string>& outcome, Cx& cx);
   void committed(const Outcome<std::string>& outcome, Cx& cx);
 
+  void choose_for_next(const std::string& id, const std::string& value, Cx& cx);
   void session_ready(Session<NewSession> session, const std::shared_ptr<const std::string>& token, Cx& cx);
   void load_session(const ThreadEntry& thread, Cx& cx);
   bool register_loading(const ThreadEntry& thread, const Session<Engine>& engine, Cx& cx);

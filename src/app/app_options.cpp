@@ -42,6 +42,7 @@ const std::vector<ConfigOption>& TarvApp::options_in_force() const {
 void TarvApp::set_config_option(const std::string& id, const std::string& value, Cx& cx,
                                 std::function<void(TarvApp& app, Cx& cx)> then) {
   TaskState* task = work.active_thread();
+  if (!task && engines.preparing) return choose_for_next(id, value, cx);
   const auto option =
       task ? std::ranges::find(task->options, id, &ConfigOption::id) : std::vector<ConfigOption>::iterator();
   if (!task || option == task->options.end()) return;
@@ -66,6 +67,15 @@ void TarvApp::set_config_option(const std::string& id, const std::string& value,
         });
       })
       .detach();
+  cx.notify();
+}
+
+void TarvApp::choose_for_next(const std::string& id, const std::string& value, Cx& cx) {
+  const auto option = std::ranges::find(engines.options, id, &ConfigOption::id);
+  if (option == engines.options.end()) return;
+  option->current_value = value;
+  engines.chosen[id] = value;
+  if (option->category != "thought_level") window.open_menu = std::nullopt;
   cx.notify();
 }
 

@@ -146,6 +146,7 @@ void TarvApp::session_ready(Session<NewSession> session, const std::shared_ptr<c
   if (work.open_session == task.id) {
     engines.provider_missing = false;
     if (window.notice == engines.told) window.notice = std::nullopt;
+    for (const auto& [id, value] : std::exchange(engines.chosen, {})) set_config_option(id, value, cx);
   }
   cx.notify();
 }

@@ -514,5 +514,20 @@ TEST_F(Application, AnswersTheModelsCallsOfItsOwnTools) {
   EXPECT_TRUE(first.waits_for("did not allow"));
 }
 
+TEST_F(Application, KeepsWhatIsChosenBeforeTheNextSessionIsThere) {
+  send("one");
+  engine().finish();
+  ASSERT_TRUE(fs::makePathRecursive(folder.path("other")));
+  update([&](TarvApp& self, TarvApp::Cx& cx) {
+    self.open_folder(folder.path("other"), cx);
+    ASSERT_FALSE(self.work.active_thread());
+    self.set_config_option("model", "a/two", cx);
+    EXPECT_EQ(self.options_in_force()[0].current_value, "a/two");
+  });
+  test.draw();
+  EXPECT_THAT(json::toText(engines.back()->last("session/set_config_option")), HasSubstr("a/two"));
+  EXPECT_EQ(task().options[0].current_value, "a/two");
+}
+
 }  // namespace
 }  // namespace tarv::app

@@ -1,6 +1,7 @@
 // Links in what the agent writes.
 #include "src/app/app.h"
 #include "src/project/preview.h"
+#include "src/text/display.h"
 #include "src/text/i18n.h"
 
 namespace tarv::app {
@@ -23,6 +24,8 @@ void TarvApp::follow(const preview::LinkTarget& found, Cx& cx) {
     case Kind::address:
       return cx.app().platform().open_url(found.target);
     case Kind::file:
+      if (words::media_kind_of_path(found.target) != words::MediaKind::other)
+        return open_media({found.target}, 0, cx);
       return open_file_in_panel(found.target, cx);
     case Kind::missing_file:
       return show_notice(i18n::tr_args("{file} is not in this project", {{"file", found.target}}), cx);

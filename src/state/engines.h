@@ -12,9 +12,10 @@ struct EngineLinks {
   // The folder whose next session is being made. Whoever makes it holds a copy: another pointer here means
   // that it is no longer wanted.
   std::shared_ptr<const std::string> preparing;
-  std::vector<ConfigOption> options;  // of the latest session, for when no task is open
-  std::optional<std::string> told;    // the notice that no session is ready, until one is
-  bool provider_missing = false;      // no session without a key
+  std::vector<ConfigOption> options;          // of the latest session, for when no task is open
+  std::map<std::string, std::string> chosen;  // of them, while the next session is being made
+  std::optional<std::string> told;            // the notice that no session is ready, until one is
+  bool provider_missing = false;              // no session without a key
   std::uint64_t prompts_sent = 0;
   // By provider, as its server lists them now. Those of a provider that isn't here are as the engine says.
   std::map<std::string, std::vector<std::string>> live_models;
