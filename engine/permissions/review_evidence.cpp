@@ -72,25 +72,18 @@ void ReviewEvidence::missing(std::string_view key) {
 ReviewEvidence evidenceOf(const ToolCall& call, const ToolDef* tool, const CallSubject& subject,
                           std::string_view receiver) {
   ReviewEvidence evidence;
-  if (subject.shell && !subject.command.empty()) {
+  const bool byClient = tool && tool->kind == ToolKind::hostTool;
+  if (!subject.command.empty() && (subject.shell || byClient)) {
     evidence.line("action", "command");
     evidence.line("command", subject.command);
     evidence.line("cwd", subject.folder);
-    evidence.line("background", "false");
+    evidence.line("background", byClient ? "true" : "false");
     evidence.line("target_os", "linux");
-    writeEnvironment(evidence, *subject.shell);
+    if (subject.shell) writeEnvironment(evidence, *subject.shell);
     return evidence;
   }
   if (subject.shell) {
     writeInput(evidence, call, *subject.shell, receiver);
-    return evidence;
-  }
-  if (!subject.command.empty() && tool && tool->kind == ToolKind::hostTool) {
-    evidence.line("action", "command");
-    evidence.line("command", subject.command);
-    evidence.line("cwd", subject.folder);
-    evidence.line("background", "true");
-    evidence.line("target_os", "linux");
     return evidence;
   }
   evidence.line("action", "tool");

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <thread>
 
 #include "engine/base/json/json.h"
 #include "engine/base/system/trace.h"
@@ -13,6 +12,7 @@
 #include "engine/sessions/line.h"
 #include "engine/sessions/log_load.h"
 #include "engine/sessions/store_error.h"
+#include "native/threads.h"
 
 namespace tarv::sessions {
 namespace {
@@ -50,7 +50,7 @@ Result<StoredLogs> findLogs(const fs::Folder& root) {
   {
     std::vector<std::jthread> others;
     for (std::size_t from = share; from < found.folders.size(); from += share)
-      others.emplace_back(look, from);
+      others.push_back(native::threadOrHere([&look, from] { look(from); }));
     look(0);
   }
   return found;
@@ -67,7 +67,7 @@ Result<std::pair<SessionIndex, StoredLogs>> readStore(const fs::Folder& root) {
   Result<StoredLogs> logs = fail(Error::Io);
   Result<SessionIndex> index = fail(Error::Io);
   {
-    std::jthread beside([&] { logs = findLogs(root); });
+    const std::jthread beside = native::threadOrHere([&] { logs = findLogs(root); });
     index = IndexFile::read(root);
   }
   return std::pair(TRY(std::move(index)), TRY(std::move(logs)));

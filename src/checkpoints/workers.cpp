@@ -23,9 +23,10 @@ bool Workers::are_idle() const {
 void Workers::work(Queues& queues, std::deque<Job>& jobs) {
   std::unique_lock lock(queues.mutex);
   while (!jobs.empty()) {
-    const Job& job = jobs.front();  // others are only added behind it
+    Job job = std::move(jobs.front());  // its place is kept: others are only added behind it
     lock.unlock();
     job();
+    job = nullptr;
     lock.lock();
     jobs.pop_front();
   }

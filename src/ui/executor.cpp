@@ -12,7 +12,6 @@ Executor::~Executor() {
   for (std::jthread& thread : threads_) thread.request_stop();
   ready_.notify_all();
   threads_.clear();
-  if (saver_.joinable()) saver_.join();
   own_threads_.clear();
 }
 
@@ -54,24 +53,23 @@ void Executor::on_own_thread(Work work) {
 
 void Executor::save(Work work) {
   if (one_thread_) return post(std::move(work));
-  std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
   unsaved_.push_back(std::move(work));
-  if (std::exchange(saves_, true)) return;
-  if (saver_.joinable()) saver_.join();  // it has nothing more to do
-  saver_ = std::jthread([this] { save_all(); });
+  if (unsaved_.size() > 1) return;
+  lock.unlock();
+  on_own_thread([this] { save_all(); });
 }
 
 void Executor::save_all() {
   std::unique_lock lock(mutex_);
   while (!unsaved_.empty()) {
-    Work work = std::move(unsaved_.front());
-    unsaved_.erase(unsaved_.begin());
+    Work work = std::move(unsaved_.front());  // its place is kept: others are only added behind it
     lock.unlock();
     work();
     work = nullptr;
     lock.lock();
+    unsaved_.pop_front();
   }
-  saves_ = false;
 }
 
 void Executor::work_on(std::stop_token stop) {

@@ -1,6 +1,7 @@
 // Timers, work handed to the main thread and work done beside it.
 #pragma once
 
+#include <deque>
 #include <list>
 
 #include "native/std.h"
@@ -19,10 +20,10 @@ class Executor {
   void post(Work work);              // runs it on the main thread; from any thread
   void after(double ms, Work work);  // the same later; from the main thread only
   void in_background(Work work);
-  // Long work, on a thread of its own; it is done before the program ends.
+  // Long work, on a thread of its own; it is done before the program ends. From the main thread only.
   void on_own_thread(Work work);
   // For changes of what is stored: beside the main thread, one after another, and all before the program
-  // ends.
+  // ends. From the main thread only.
   void save(Work work);
 
   // Runs what is due; true when there was anything.
@@ -54,9 +55,7 @@ class Executor {
   std::vector<Work> background_;
   std::size_t idle_ = 0;
   std::vector<std::jthread> threads_;
-  std::vector<Work> unsaved_;
-  bool saves_ = false;
-  std::jthread saver_;
+  std::deque<Work> unsaved_;  // the first one is being done
   std::list<OwnThread> own_threads_;
 };
 
